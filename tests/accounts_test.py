@@ -337,7 +337,7 @@ class Accounts(unittest.TestCase):
 
         # Programs that only look at the mail use no link up.
         ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
-        link = mails["o@x.test"]["link"].split("/auth/v1")[1]
+        link = self.mail.next("o@x.test")["link"].split("/auth/v1")[1]
         self.assertEqual(ask("HEAD", link), (200, None))
         self.assertIn("<form", ask("GET", link, headers={"Accept": "text/html,*/*"})[1])
         page = ask("GET", link + "&opened=true", headers={"Accept": "text/html,*/*"})[1]
@@ -460,15 +460,33 @@ class Accounts(unittest.TestCase):
             self.assertEqual(project.ask("POST", "/recover?redirect_to=my-app://back", {"email": "late@x.test"}), (200, {}))
             silent.accept()
             self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": "soon@x.test"}), (200, {}))
-            project.sql("update auth.one_time_tokens set user_id = (data ->> 'account')::uuid, data = data - 'account'"
-                        " where data ->> 'email' = 'soon@x.test'")  # as earlier versions wrote it
+            project.sql("with soon as (delete from auth.promised_mails where email = 'soon@x.test' returning *)"
+                        " insert into auth.one_time_tokens (token_type, email, token_hash, code_hash, data, expires_at)"
+                        " select 'promised', '', id, '', to_jsonb(soon), now() + interval '1 day' from soon")  # as earlier versions wrote it
             project.process.kill()
             project.process.wait()
+        os.remove(project.folder.name + "/db/kivo-wasm-migrated")
         project.settings = self.settings
         project.start()
         page = project.ask("GET", self.mail.next("late@x.test")["link"].split("/auth/v1")[1])[1]
         self.assertTrue(page.startswith("my-app://back#access_token="), page)
         self.assertIn("Confirm", self.mail.next("soon@x.test")["text"])
+
+    def test_nobody_learns_who_has_an_account(self):
+        project = Project(**self.settings)
+        self.addCleanup(project.end)
+        project.ask("POST", "/admin/users", {"email": "has@x.test", "email_confirm": True}, service)
+        project.sql("create function refuse() returns trigger language plpgsql as $$ begin if new.raw_user_meta_data ->> 'name' is null then"
+                    " raise 'Who are you?'; end if; return new; end $$; create trigger refuse before insert on auth.users for each row execute function refuse()")
+        for call, more in ("/otp", {}), ("/magiclink", {}), ("/recover", {}), ("/resend", {"type": "signup"}), ("/signup", {"password": "secret1"}):
+            has, none = (project.ask("POST", call, {"email": who + "@x.test", **more}, headers={"X-Forwarded-For": call}) for who in ("has", "none"))
+            self.assertEqual(has, none)
+        # Who is refused may try again at once, and with what was wanted he gets his mail.
+        self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1"})[0], 500)
+        self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1", "data": {"name": "Neo"}})[0], 200)
+        project.ask("POST", "/otp", {"email": "late@x.test", "data": {"name": "Leo"}})
+        self.assertEqual([who for who in ("has", "new", "late") if self.mail.next(who + "@x.test")], ["has", "new", "late"])
+        self.assertNotIn("none@x.test", self.mail.mails)
 
     def test_what_a_sign_up_brings_goes_with_its_link(self):
         ask, noted = self.strict.ask, {"user_metadata": {"team": "blue"}, "app_metadata": {"plan": "gold"}}
@@ -498,7 +516,8 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("POST", "/admin/users", {"email": "early@x.test", **noted}, service)[1]["user_metadata"], {"team": "blue"})
         for place, team in ((1, "red"), (2, "blue")):
             ask("POST", "/otp", {"email": "both@x.test", "data": {"team": team}}, headers={"X-Forwarded-For": "192.0.2.%d" % place})
-            if place == 1: first = self.mail.next("both@x.test")["link"].split("/auth/v1")[1]
+            link = self.mail.next("both@x.test")["link"].split("/auth/v1")[1]
+            if place == 1: first = link
         page = ask("GET", first, headers={"X-Forwarded-For": "192.0.2.2"})[1]
         self.assertEqual(ask("GET", "/user", key=shown(page)["access_token"])[1]["user_metadata"], {})
 
@@ -611,7 +630,7 @@ class Accounts(unittest.TestCase):
 
         # Nor does one person make any number of accounts. Others, and a server here that names nobody, go on.
         def sign_up(name, place):
-            return ask("POST", "/signup", {**person, "email": name + "@x.test"}, headers=place and {"X-Forwarded-For": place})[0]
+            return ask("POST", "/signup", {**person, "email": name + "@x.test"}, headers={"X-Forwarded-For": place} if place else {})[0]
         with concurrent.futures.ThreadPoolExecutor(9) as people:
             tries = list(people.map(lambda i: sign_up("home" if i % 10 == 5 else "many%d" % i, "192.0.2.50"), range(130)))
         self.assertEqual((tries.count(200), tries[-1]), (100, 429))
@@ -751,6 +770,7 @@ class Accounts(unittest.TestCase):
                     " security definer set search_path = public as $$ begin insert into profiles values (new.id, new.raw_user_meta_data ->> 'name');"
                     " return new; end $$; create trigger note after insert on auth.users for each row execute function note()")
         ask("POST", "/otp", {"email": "tim@x.test", "data": {"name": "tim"}}, **at(3))
+        self.mail.next("tim@x.test")
         tries = [ask("POST", "/signup", {"email": name, "password": "secret1", "data": {"name": "tim"}})[1] for name in ("tim@x.test", "tom@x.test")]
         self.assertEqual([found["error_code"] for found in tries], ["user_already_exists", "validation_failed"], tries)
 
@@ -761,7 +781,7 @@ class Accounts(unittest.TestCase):
         for verifier, expected in (("x" * 43, 400), (kept, 200)):
             to = str(expected) + "@x.test"
             ask("POST", "/otp", {"email": to, "code_challenge": challenge, "code_challenge_method": "s256"})
-            page = ask("GET", self.mail.mails[to]["link"].split("/auth/v1")[1])[1]
+            page = ask("GET", self.mail.next(to)["link"].split("/auth/v1")[1])[1]
             code = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(page).query))["code"]
             exchange = {"auth_code": code, "code_verifier": verifier}
             self.assertEqual(ask("POST", "/token?grant_type=pkce", exchange)[0], expected)

@@ -101,7 +101,7 @@ void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
   if (is_taken(rows)) return refuse("email_exists", "A user with this address exists already");
   if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
-  refuse("unexpected_failure", rows.message, is_among(kind, "08 40 53 55 57") ? 503 : 500);
+  refuse("unexpected_failure", rows.message, may_pass(rows) ? 503 : 500);
 }
 
 void Call::put_off(std::string_view code, std::string_view why, Time wait) const {
@@ -126,6 +126,8 @@ bool is_taken(const Rows& rows) {
   return (rows.code == "23505" && (breaks("users_lower") || breaks("users_email"))) ||
          (rows.code == "23503" && rows.message.find("delete on table \"users\"") != std::string::npos);
 }
+
+bool may_pass(const Rows& rows) { return is_among(rows.code.substr(0, 2), "08 40 53 55 57"); }
 
 std::optional<std::string> read_id(std::string_view text) {
   if (text.size() != 36) return {};

@@ -77,6 +77,9 @@ struct Call {
 // deleted, as the project's own tables refer to him.
 bool is_taken(const Rows& rows);
 
+// Whether a failure may pass: the database can't be reached, or has too much to do.
+bool may_pass(const Rows& rows);
+
 // An ID as the database writes it, in small letters. None for anything else.
 std::optional<std::string> read_id(std::string_view text);
 

@@ -3,10 +3,10 @@
 #include <crypt.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <memory>
-#include <unordered_map>
 #include <vector>
+
+#include "guests/lib/turns.h"
 
 #ifdef __wasm__
 #include <wasi/api.h>
@@ -68,66 +68,25 @@ Task<> run(Worker& worker) {
   if (read(worker.ends[0], &word, 1) != 1) std::abort();
 }
 
-class Workers {
- public:
-  Task<Worker*> take(const std::string& client) {
-    if (idle_.empty() && all_.size() < most) {
-      auto worker = std::make_unique<Worker>();
-      worker->threaded = begin(*worker);
-      idle_.push_back(worker.get());
-      all_.push_back(std::move(worker));
-    }
-    if (!idle_.empty()) {
-      Worker* worker = idle_.back();
-      idle_.pop_back();
-      co_return worker;
-    }
-    Waiting waiting{client};
-    waiting_.push_back(&waiting);
-    while (!waiting.worker) co_await waiting.turn.wait();
-    co_return waiting.worker;
-  }
-
-  void give_back(Worker* worker) {
-    if (waiting_.empty()) {
-      served_.clear();
-      idle_.push_back(worker);
-      return;
-    }
-    const auto next = std::ranges::min_element(
-        waiting_, {}, [&](const Waiting* waiting) { return served_[waiting->client]; });
-    Waiting* waiting = *next;
-    waiting_.erase(next);
-    served_[waiting->client] = ++turn_;
-    waiting->worker = worker;
-    waiting->turn.raise();
-  }
-
- private:
-  struct Waiting {
-    const std::string& client;
-    Worker* worker = nullptr;
-    Signal turn = {};
-  };
-  static constexpr size_t most = 4;
-  std::vector<std::unique_ptr<Worker>> all_;
-  std::vector<Worker*> idle_;
-  std::vector<Waiting*> waiting_;                          // in the order in which they came
-  std::unordered_map<std::string, std::uint64_t> served_;  // when each client had its last turn
-  std::uint64_t turn_ = 0;
-};
-
-Workers workers;
+Turns turns(4);
+std::vector<std::unique_ptr<Worker>> idle;
 
 }  // namespace
 
 Task<std::string> compute_hash(std::string password, std::string setting, std::string client) {
-  Worker* worker = co_await workers.take(client);
+  co_await turns.take(std::move(client));
+  if (idle.empty()) {
+    idle.push_back(std::make_unique<Worker>());
+    idle.back()->threaded = begin(*idle.back());
+  }
+  std::unique_ptr<Worker> worker = std::move(idle.back());
+  idle.pop_back();
   worker->password = std::move(password);
   worker->setting = std::move(setting);
   co_await run(*worker);
   std::string hash = worker->hash ? worker->hash : "";
-  workers.give_back(worker);
+  idle.push_back(std::move(worker));
+  turns.give_back();
   co_return hash;
 }
 

@@ -7,6 +7,7 @@
 #include "guests/auth/guesses.h"
 #include "guests/auth/owners.h"
 #include "guests/auth/people.h"
+#include "guests/auth/post.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
@@ -45,20 +46,6 @@ std::string escaped(std::string_view text) {
       html += c;
   }
   return html;
-}
-
-Mail write(const Settings& settings, const Link& link, const MadeLink& made) {
-  const Words* mail = words;
-  while (mail->type != link.type) ++mail;
-  const std::string &name = settings.mail.sender_name, &site = settings.site,
-                    line = link.about + filled(mail->line, name.empty() ? site : name + " (" + site + ")"),
-                    code = "Or enter this code: " + made.code,
-                    other = "If you didn't ask for this, you can ignore this mail.";
-  return {.to = link.email,
-          .subject = filled(mail->subject, name.empty() ? site : name),
-          .text = line + "\n\n" + made.address + "\n\n" + code + "\n\n" + other + "\n",
-          .html = "<p>" + escaped(line) + "</p><p><a href=\"" + escaped(made.address) + "\">" +
-                  std::string(mail->button) + "</a></p><p>" + code + "</p><p>" + other + "</p>"};
 }
 
 // Codes are short. Who reads the database must not find them by trying all.
@@ -190,69 +177,15 @@ std::array<Limit, 2> mail_limits(const Settings& settings, const std::string& em
   return {{{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}}};
 }
 
-// Mail servers refuse more connections at a time than a few.
-int talks = 0;
-Signal talk_ended;
-
-// Gives why it wasn't sent.
-Task<std::string> send(Service& service, Mail mail) {
-  for (const Time until = now() + minute; talks >= 3 && now() < until;) co_await talk_ended.wait(until);
-  ++talks;
-  std::string why = co_await send_mail(service.settings.mail, std::move(mail));
-  --talks;
-  talk_ended.raise();
-  if (!why.empty()) std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
-  co_return why;
-}
-
 // The mail server is the project's own affair, so its users don't hear what it says.
 Task<bool> send(Call& call, Mail mail, bool for_project = false) {
-  const std::string why = co_await send(call.service, std::move(mail));
+  const std::string why = co_await send(call.service, std::move(mail), place_of(call));
   if (why.empty()) {
     call.counted.clear();
     co_return true;
   }
   call.refuse("unexpected_failure", "The mail couldn't be sent" + (for_project ? ": " + why : ""));
   co_return false;
-}
-
-// What was promised stands among the links until the mail server has answered, as one to nobody: of who has
-// an account, too, so that writing it down takes no longer.
-const std::string this_start = random_name();
-
-Task<> end_promise(Service& service, std::string promise) {
-  co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
-}
-
-// What the mail server doesn't take by then goes out after the project's next start.
-Task<> send_again(Service& service, Mail mail, std::string promise) {
-  for (const Time pause : {5 * second, minute}) {
-    co_await sleep_until(now() + pause);
-    const std::string why = co_await send(service, mail);
-    if (why.empty() || was_refused(why)) co_return co_await end_promise(service, promise);
-  }
-}
-
-Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
-  co_await answer_first();
-  std::string why;
-  if (!link.account.empty()) {
-    const MadeLink made = new_link(service.settings, link, page);
-    Batch batch;
-    if (link.type == "magiclink" || link.type == "recovery") doubt_person(batch, link.account);
-    keep(batch, service, link, made);
-    const auto kept = co_await service.database.run(std::move(batch));
-    why = kept.back().message;
-    if (kept.back().failed())
-      std::fprintf(stderr, "a link wasn't made: %s\n", why.c_str());
-    else {
-      const Mail mail = write(service.settings, link, made);
-      why = co_await send(service, mail);
-      if (!why.empty() && !was_refused(why)) start(send_again(service, mail, promise));
-    }
-  }
-  if (why.empty() || was_refused(why)) co_await end_promise(service, promise);
-  // It counts as sent all the same: whoever may ask again at once would learn that there is an account.
 }
 
 // Mail programs look at links before anybody follows them, as browsers do. That shall not use one up.
@@ -339,13 +272,9 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
     bounds.push_back({{"mails", most, minute}, "This project has sent many mails", true});
   }
   const Limits& limits = call.service.limits;
-  if (std::ranges::any_of(bounds, [&](const Bound& one) { return one.common && limits.wait(one.limit); })) {
-    const Rows home = co_await call.service.database.ask(
-        "select from auth.known_places join auth.users u on u.id = user_id"
-        " where " ADDRESS("u.email") " = any (string_to_array($1, ' ')) and not is_sso_user and place = $2",
-        {all, place});
-    if (home.count()) std::erase_if(bounds, [](const Bound& one) { return one.common; });
-  }
+  if (std::ranges::any_of(bounds, [&](const Bound& one) { return one.common && limits.wait(one.limit); }) &&
+      co_await was_here(call, all))
+    std::erase_if(bounds, [](const Bound& one) { return one.common; });
   for (const Bound& one : bounds)
     if (const Time wait = limits.wait(one.limit)) {
       call.put_off("over_email_send_rate_limit", one.why, wait);
@@ -363,14 +292,32 @@ std::string about_change(const std::string& old, const std::string& email) {
          " shall have the address " + email + ". ";
 }
 
-MadeLink add_link(const Call& call, Batch& batch, const Link& link) {
-  MadeLink made = new_link(call.service.settings, link, call.redirect());
-  keep(batch, call.service, link, made);
+MadeLink add_link(const Service& service, Batch& batch, const Link& link, const std::string& page) {
+  MadeLink made = new_link(service.settings, link, page);
+  keep(batch, service, link, made);
   return made;
 }
 
+MadeLink add_link(const Call& call, Batch& batch, const Link& link) {
+  return add_link(call.service, batch, link, call.redirect());
+}
+
+Mail mail_with(const Settings& settings, const Link& link, const MadeLink& made) {
+  const Words* mail = words;
+  while (mail->type != link.type) ++mail;
+  const std::string &name = settings.mail.sender_name, &site = settings.site,
+                    line = link.about + filled(mail->line, name.empty() ? site : name + " (" + site + ")"),
+                    code = "Or enter this code: " + made.code,
+                    other = "If you didn't ask for this, you can ignore this mail.";
+  return {.to = link.email,
+          .subject = filled(mail->subject, name.empty() ? site : name),
+          .text = line + "\n\n" + made.address + "\n\n" + code + "\n\n" + other + "\n",
+          .html = "<p>" + escaped(line) + "</p><p><a href=\"" + escaped(made.address) + "\">" +
+                  std::string(mail->button) + "</a></p><p>" + code + "</p><p>" + other + "</p>"};
+}
+
 Task<bool> send_link(Call& call, Link link, MadeLink made) {
-  co_return co_await send(call, write(call.service.settings, link, made), link.type == "invite");
+  co_return co_await send(call, mail_with(call.service.settings, link, made), link.type == "invite");
 }
 
 Task<bool> send_link(Call& call, Link link) {
@@ -384,41 +331,6 @@ Task<bool> send_link(Call& call, Link link) {
 }
 
 Wait answer_first() { return sleep_until(now() + 10 + static_cast<unsigned char>(random_bytes(1)[0]) % 50); }
-
-Task<> send_link_later(Call& call, Link link) {
-  link.place = place_of(call);
-  const std::string promise = random_uuid(), page = call.redirect();
-  const Rows kept = co_await call.service.database.ask(
-      "insert into auth.one_time_tokens (id, token_type, email, token_hash, code_hash, code_challenge,"
-      " code_challenge_method, data, expires_at) values ($1, 'promised', '', $1::uuid::text, '', $2, $3,"
-      " jsonb_build_object('start', $4::text, 'type', $5::text, 'account', $6::text, 'email', $7::text,"
-      "   'place', $8::text, 'page', $9::text, 'data', $10::jsonb, 'about', $11::text), now() + interval '1 day')",
-      {promise, link.challenge.text, link.challenge.method, this_start, link.type, link.account, link.email,
-       link.place, page, link.data, link.about});
-  if (kept.failed()) co_return call.refuse(kept);
-  start_promised(deliver(call.service, std::move(link), page, promise));
-  call.answer("{}");
-}
-
-Task<> send_what_is_left(Service& service) {
-  // Earlier versions wrote down whose they are as with links.
-  const Rows left = co_await service.database.ask(
-      "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
-      " where email = '' and token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
-      " returning data ->> 'type', coalesce(data ->> 'account', user_id::text), data ->> 'email', data ->> 'data',"
-      "   code_challenge, code_challenge_method, data ->> 'place', data ->> 'page', id, data ->> 'about'",
-      {this_start});
-  for (size_t row = 0; !left.failed() && row < left.count(); ++row)
-    co_await deliver(service,
-                     {.type = left.text(row),
-                      .account = left.text(row, 1),
-                      .email = left.text(row, 2),
-                      .data = left.text(row, 3),
-                      .challenge = {left.text(row, 4), left.text(row, 5)},
-                      .place = left.text(row, 6),
-                      .about = left.text(row, 9)},
-                     left.text(row, 7), left.text(row, 8));
-}
 
 Task<bool> tell_owner(Call& call, std::string email) {
   co_return co_await send(

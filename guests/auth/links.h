@@ -24,18 +24,16 @@ struct MadeLink {
   std::string token, code, address;  // what the mail has
 };
 
-// Adds statements that make a link to the call's page. It holds for a day, that of an invitation for a week.
+// Adds statements that make a link to the page, or the call's. It holds for a day, that of an invitation for
+// a week.
+MadeLink add_link(const Service& service, Batch& batch, const Link& link, const std::string& page);
 MadeLink add_link(const Call& call, Batch& batch, const Link& link);
+
+Mail mail_with(const Settings& settings, const Link& link, const MadeLink& made);
 
 // Sends one that was made, or makes it before. False after a failure, which is answered.
 Task<bool> send_link(Call& call, Link link, MadeLink made);
 Task<bool> send_link(Call& call, Link link);
-
-// The same beside the answer, which is "{}" at once: for mails that go only to addresses with an account,
-// which nobody shall learn from the time that it takes. So it's called for those without one, too. What the
-// mail server hasn't taken when the service ends is sent when it starts again.
-Task<> send_link_later(Call& call, Link link);
-Task<> send_what_is_left(Service& service);
 
 // Begins what is done beside an answer, after a while by which nobody can tell whether there is anything to
 // do.

@@ -2,6 +2,7 @@
 #include "common/text_file.h"
 #include "guests/auth/calls.h"
 #include "guests/auth/links.h"
+#include "guests/auth/post.h"
 #include "guests/auth/providers.h"
 #include "guests/auth/sessions.h"
 #include "guests/lib/system.h"
@@ -163,7 +164,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
 
 Task<int> serve_accounts(Service& service) {
   co_await service.database.make_missing(schema_sql);
-  start_promised(send_what_is_left(service));
+  start(keep_promises(service));
   co_return co_await serve({sys::given_listener(0)}, [&](Request& request, Response& response) {
     return handle(service, request, response);
   });

@@ -10,13 +10,15 @@ constexpr char person_by_address[] =
     "select id, email, encrypted_password, email_confirmed_at is not null from auth.users"
     " where " ADDRESS("email") " = $1 and not is_sso_user and deleted_at is null";
 
-std::optional<Known> read_person(const Call& call, const Rows& rows) {
-  if (rows.failed()) {
-    call.refuse(rows);
-    return std::nullopt;
-  }
+Known read_person(const Rows& rows) {
   if (!rows.count()) return Known();
   return Known{rows.text(0), rows.text(0, 1), rows.text(0, 2), rows.text(0, 3) == "t"};
+}
+
+std::optional<Known> read_person(const Call& call, const Rows& rows) {
+  if (!rows.failed()) return read_person(rows);
+  call.refuse(rows);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -48,11 +50,17 @@ Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::str
   co_return read_person(call, co_await change.ask(person_by_address, {lower_ascii(email)}));
 }
 
-Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
+Task<Known> hold_address(Transaction& change, std::string email) {
   email = lower_ascii(email);
   co_await change.ask("select pg_advisory_xact_lock(hashtextextended('account of ' || $1, 0))", {email});
-  co_return read_person(call,
-                        co_await change.ask(std::string(person_by_address) + " for key share", {email}));
+  co_return read_person(co_await change.ask(std::string(person_by_address) + " for key share", {email}));
+}
+
+Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
+  Known known = co_await hold_address(change, std::move(email));
+  if (!change.failed()) co_return std::move(known);
+  call.refuse(co_await change.commit());
+  co_return std::nullopt;
 }
 
 void hold_person(Batch& batch, const std::string& account) {

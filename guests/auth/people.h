@@ -23,8 +23,9 @@ Task<std::optional<Known>> find_person(Call& call, std::string email);
 Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email);
 
 // The same, and nobody else makes one for the address until the transaction ends, or deletes the one that is
-// there.
+// there. Where nobody waits for the answer, the transaction knows of a failure.
 Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email);
+Task<Known> hold_address(Transaction& change, std::string email);
 
 // Adds a statement that comes before all that changes who may come in, or takes a proof away: until the
 // transaction ends nobody comes in, and who was quicker is seen by the statements that follow.

@@ -201,10 +201,30 @@ create table if not exists auth.one_time_tokens (
 );
 alter table auth.one_time_tokens add column if not exists data jsonb;
 alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
-alter table auth.one_time_tokens alter column user_id drop not null;  -- promised mails and notes of sign-ups are nobody's
+alter table auth.one_time_tokens alter column user_id drop not null;  -- notes of sign-ups are nobody's
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 create index if not exists one_time_tokens_expires_at_idx on auth.one_time_tokens (expires_at);
+
+-- Links that people have been promised by mail, until the mail server has taken or refused that.
+create table if not exists auth.promised_mails (
+  id uuid primary key default gen_random_uuid(),
+  type text not null,
+  email text not null,
+  data jsonb not null,
+  code_challenge text,
+  code_challenge_method text,
+  place text not null,    -- from where it was asked for
+  page text not null,     -- to which it leads
+  joins boolean not null, -- whether who has no account gets one
+  promised_at timestamptz not null default now(),
+  due_at timestamptz not null default now()
+);
+-- Earlier versions had them among the links.
+with promised as (delete from auth.one_time_tokens where token_type = 'promised' returning *)
+  insert into auth.promised_mails (type, email, data, code_challenge, code_challenge_method, place, page, joins)
+  select data ->> 'type', lower(data ->> 'email'), coalesce(data -> 'data', '{}'), code_challenge, code_challenge_method,
+    data ->> 'place', data ->> 'page', false from promised where data ->> 'email' <> '';
 
 create table if not exists auth.flow_state (
   id uuid primary key default gen_random_uuid(),

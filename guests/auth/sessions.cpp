@@ -102,6 +102,15 @@ std::string place_of(const Call& call) {
   return to_hex(hmac_sha256(call.service.settings.secret, "place " + call.request.client()));
 }
 
+Task<bool> was_here(Call& call, std::string emails) {
+  const Rows found = co_await call.service.database.ask(
+      "select from auth.known_places join auth.users u on u.id = user_id"
+      " where " ADDRESS(
+          "u.email") " = any (string_to_array($1, ' ')) and not is_sso_user and place = $2 limit 1",
+      {emails, place_of(call)});
+  co_return found.count() > 0;
+}
+
 Task<> begin_session(Call& call, Transaction& change, std::string account, std::string method) {
   if (const auto tokens = co_await begin(call, change, account, method)) answer(call, *tokens);
 }

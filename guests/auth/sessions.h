@@ -34,6 +34,9 @@ Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bo
 // The mark by which auth.known_places remembers where somebody was signed in.
 std::string place_of(const Call& call);
 
+// Whether somebody with one of these addresses, which have blanks between them, was signed in here before.
+Task<bool> was_here(Call& call, std::string emails);
+
 Task<> renew_session(Call& call);  // POST /token?grant_type=refresh_token
 Task<> sign_out(Call& call);       // POST /logout
 

@@ -3,6 +3,7 @@
 #include "guests/auth/owners.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
+#include "guests/auth/post.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
@@ -242,47 +243,28 @@ Task<> sign_in(Call& call) {
 
 Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
-  auto known = email ? co_await find_person(call, *email) : std::nullopt;
+  const auto known = email ? co_await find_person(call, *email) : std::nullopt;
   if (!known) co_return;
   const auto data = read_data(call);
-  Challenge challenge;
-  if (!data || !read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
-    co_return doubt_later(call, *known);
-  const bool creates =
+  const bool joins =
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
-  Link link{"magiclink", known->id, known->email, "", *data, challenge, place_of(call)};
-  if (!creates) co_return co_await send_link_later(call, link);
-
-  Transaction change(call.service.database);
-  known = co_await hold_address(call, change, *email);
-  if (!known) co_return;
-  Batch batch;
-  if (known->id.empty()) {
-    NewPerson person{.email = *email, .data = *data};
-    add_person(batch, person.unproved());
-    known->id = person.id;
-    known->email = *email;
-  } else {
-    doubt_person(batch, known->id);
-  }
-  link.account = known->id;
-  link.email = known->email;
-  const MadeLink made = add_link(call, batch, link);
-  co_await change.run(std::move(batch));
-  const Rows done = co_await change.commit();
-  if (done.failed()) co_return call.refuse(done);
-  if (co_await send_link(call, link, made)) call.answer("{}");
+  Link link{.type = "magiclink", .email = *email};
+  // Who was signed in here before may do so again, however many others sign up.
+  if (!data || !read_challenge(call, link.challenge) || !has_mail(call) ||
+      !co_await may_send(call, {*email}) || (joins && !co_await was_here(call, *email) && !may_sign_up(call)))
+    co_return doubt_later(call, *known);
+  link.data = *data;
+  co_await promise_link(call, link, joins);
 }
 
 Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
   const auto known = email ? co_await find_person(call, *email) : std::nullopt;
   if (!known) co_return;
-  Challenge challenge;
-  if (!read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
+  Link link{.type = "recovery", .email = *email};
+  if (!read_challenge(call, link.challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
     co_return doubt_later(call, *known);
-  co_await send_link_later(
-      call, {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
+  co_await promise_link(call, link);
 }
 
 Task<> send_again(Call& call) {
@@ -290,22 +272,8 @@ Task<> send_again(Call& call) {
   if (type != "signup" && type != "email_change")
     co_return call.refuse("validation_failed", "type is signup or email_change");
   const auto email = read_address(call);
-  if (!email || !has_mail(call) || !co_await may_send(call, {*email})) co_return;
-  // Several accounts may ask for the same address. Most likely his is the one that he has used here.
-  const Rows row = co_await call.service.database.ask(
-      type == "signup"
-          ? "select id, email, '' from auth.users"
-            " where " ADDRESS("email") " = $1 and email_confirmed_at is null and not is_sso_user"
-            "   and deleted_at is null and $2 <> ''"
-          : "select id, email_change, email from auth.users u"
-            " where " ADDRESS("email_change") " = $1 and email_change <> '' and deleted_at is null"
-            " order by exists(select from auth.known_places where user_id = u.id and place = $2) desc,"
-            "   email_change_sent_at desc limit 1",
-      {*email, place_of(call)});
-  if (row.failed()) co_return call.refuse(row);
-  Link link{type, row.text(0), row.text(0, 1)};
-  if (type == "email_change") link.about = about_change(row.text(0, 2), link.email);
-  co_await send_link_later(call, link);
+  if (email && has_mail(call) && co_await may_send(call, {*email}))
+    co_await promise_link(call, {.type = type, .email = *email});
 }
 
 }  // namespace kivo::guests::auth
