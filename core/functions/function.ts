@@ -71,107 +71,21 @@ const handler = registered ??
   (typeof exported == "function" ? exported : undefined);
 if (!handler) throw new Error("Function must register Deno.serve or export a fetch handler");
 
-// Eight requests are worked on at a time, and no client has all of these places. Others wait.
-const places = 8, placesOfOne = 6, longestWait = 10_000;
-const held = new Map(), waiting = new Set();
-const enter = (client) => {
-  const own = held.get(client) ?? 0;
-  if (active >= places || own >= placesOfOne) return false;
-  ++active;
-  return held.set(client, own + 1);
-};
-const leave = (client) => {
-  --active;
-  const own = held.get(client) - 1;
-  own ? held.set(client, own) : held.delete(client);
-  for (const next of waiting) next();
-  endIfIdle();
-};
-// Whether the client got a place before it had waited for too long.
-const turn = (client) => enter(client) || new Promise((done) => {
-  const stop = (entered) => {
-    waiting.delete(next);
-    clearTimeout(timer);
-    done(entered);
-  };
-  const next = () => enter(client) && stop(true);
-  const timer = setTimeout(stop, longestWait, false);
-  waiting.add(next);
-});
-
-const refuse = (status, error, headers = {}) => Response.json({ error }, { status, headers });
-
-// The same response, which ends when its time is up, and tells when it has ended.
-const followed = (response, late, done) => {
-  if (!response.body) return done(), response;
-  const reader = response.body.getReader();
-  let open = true;
-  const close = () => {
-    open = false;
-    done();
-  };
-  const body = new ReadableStream({
-    start(stream) {
-      late.then(() => {
-        if (!open) return;
-        close();
-        stream.error(new Error("The response took longer than 60 seconds"));
-        reader.cancel().catch(() => {});
-      });
-    },
-    async pull(stream) {
-      try {
-        const { value, done: ended } = await reader.read();
-        if (!open) return;
-        if (!ended) return stream.enqueue(value);
-        close();
-        stream.close();
-      } catch (error) {
-        if (!open) return;
-        close();
-        console.error(error);
-        stream.error(error);
-      }
-    },
-    cancel(reason) {
-      close();
-      return reader.cancel(reason);
-    },
-  }, { highWaterMark: 0 });
-  return new Response(body, response);
-};
-
 export default {
   async fetch(request, info) {
     if (request.headers.get("x-kivo-function-probe") === probe) return new Response(null, { status: 204 });
-    const client = request.headers.get("x-forwarded-for");
-    if (!await turn(client)) return refuse(503, "function_busy", { "retry-after": "1" });
-    const { promise: late, resolve: ring } = Promise.withResolvers();
-    const timer = setTimeout(() => {
-      console.error("Request exceeded 60 seconds; ending it");
-      ring();
-    }, 60_000);
-    let open = true;
-    const done = () => {
-      if (!open) return;
-      open = false;
-      clearTimeout(timer);
-      leave(client);
-    };
-    const answer = async () => {
+    ++active;
+    info.completed.catch(() => {}).then(() => {
+      --active;
+      endIfIdle();
+    });
+    try {
       const response = await handler(request, info);
       if (!(response instanceof Response)) throw new TypeError("Function must return a Response");
-      return followed(response, late, done);
-    };
-    const timeout = async () => {
-      await late;
-      done();
-      return refuse(504, "function_timeout");
-    };
-    return Promise.race([answer(), timeout()]).catch((error) => {
-      done();
+      return response;
+    } catch (error) {
       console.error(error);
-      return refuse(500, "function_execution_failed");
-    });
+      return Response.json({ error: "function_execution_failed" }, { status: 500 });
+    }
   },
 };

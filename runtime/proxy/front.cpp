@@ -8,6 +8,7 @@
 #include "common/error.h"
 #include "common/http/client.h"
 #include "common/http/url.h"
+#include "runtime/proxy/calls.h"
 
 namespace kivo::proxy {
 namespace {
@@ -47,7 +48,10 @@ Task<> join(http::Stream client, http::Stream service, std::shared_ptr<std::vect
 class Front {
  public:
   Front(std::vector<Route> routes, std::string token, Signal stop)
-      : routes_(std::move(routes)), token_(std::move(token)), stop_(std::move(stop)) {}
+      : routes_(std::move(routes)), token_(std::move(token)), stop_(std::move(stop)) {
+    for (const Route& route : routes_)
+      if (!route.function.empty()) calls_[route.function] = std::make_shared<Calls>(route.function);
+  }
 
   Task<Response> handle(Request& request) const {
     if (!token_.empty() && !crypto::equal_secrets(request.headers.get(token_header), token_))
@@ -57,18 +61,16 @@ class Front {
     const Route* route = find(path);
     if (!route) co_return refuse(404, "not_found");
     try {
-      auto holds = services::try_hold(route->needs);
-      if (!holds) holds = co_await until(request.gone, services::use(route->needs));
-      co_return co_await pass_on(request, *route, std::move(*holds));
+      co_return co_await answer(request, *route);
     } catch (const Error& error) {
-      static const std::map<std::string, int> answers = {{"service_unavailable", 503},
-                                                         {"unreachable", 502},
-                                                         {"closed", 502},
-                                                         {"bad_response", 502},
-                                                         {"timed_out", 504}};
+      static const std::map<std::string, int> answers = {
+          {"service_unavailable", 503}, {"unreachable", 502},  {"closed", 502},   {"function_busy", 503},
+          {"function_timeout", 504},    {"bad_response", 502}, {"timed_out", 504}};
       auto answer = answers.find(error.code());
       if (answer == answers.end()) throw;
-      co_return refuse(answer->second, error.code());
+      Response refusal = refuse(answer->second, error.code());
+      if (error.code() == "function_busy") refusal.headers.set("Retry-After", "1");
+      co_return refusal;
     }
   }
 
@@ -81,9 +83,20 @@ class Front {
     return nullptr;
   }
 
+  Task<Response> answer(Request& request, const Route& route) const {
+    const auto calls = calls_.find(route.function);
+    const bool is_call = calls != calls_.end();
+    if (is_call) co_await calls->second->receive(request);
+    auto holds = services::try_hold(route.needs);
+    if (!holds) holds = co_await until(request.gone, services::use(route.needs));
+    auto passed_on = pass_on(request, route, std::move(*holds));
+    co_return co_await (is_call ? calls->second->answer(request, std::move(passed_on))
+                                : std::move(passed_on));
+  }
+
   Task<Response> pass_on(Request& request, const Route& route, std::vector<Hold> holds) const {
     Request onward = rewrite(request, route);
-    if (!http::is_websocket_upgrade(request.headers)) {
+    if (!http::is_websocket_upgrade(request.headers) || !route.function.empty()) {
       Response response = co_await client_.send(route.service, std::move(onward));
       http::strip_hop_by_hop(response.headers);
       if (!response.body.content())
@@ -119,6 +132,7 @@ class Front {
   const std::string token_;
   const Signal stop_;
   const http::Client client_;
+  std::map<std::string, std::shared_ptr<Calls>> calls_;  // by functions
 };
 
 }  // namespace

@@ -27,7 +27,8 @@ class FrontTest : public testing::Test {
     routes_ = {
         {.prefix = "/realtime/v1/api", .replacement = "/api", .service = address, .host = "tenant.localhost"},
         {.prefix = "/rest/v1", .replacement = "", .service = address, .needs = {state_}},
-        {.prefix = "/gone", .replacement = "", .service = {.port = 1}}};
+        {.prefix = "/gone", .replacement = "", .service = {.port = 1}},
+        {.prefix = "/compute/v1/length", .replacement = "", .service = address, .function = "length"}};
     service_.serve(std::move(service));
     server_.emplace(loops_, front(routes_, "token", stop_));
     server_->serve(std::move(port));
@@ -94,6 +95,45 @@ TEST_F(FrontTest, WakesAServiceAndRefusesWhenThatFails) {
   while (!state_->try_sleep(0s, Status::Asleep))
     std::this_thread::yield();  // until the response has been sent
   EXPECT_EQ(ask("/rest/v1/"), R"(503 {"error":"service_unavailable"})");
+}
+
+// The beginning of a body whose rest never comes.
+class Stalled : public http::Body::Source {
+ public:
+  Stalled(size_t size, Signal end) : begin_(size, 'x'), end_(std::move(end)) {}
+  Task<std::string_view> read() override {
+    if (!std::exchange(begun_, true)) co_return begin_;
+    co_await end_.wait();
+    co_return "";
+  }
+
+ private:
+  const std::string begin_;
+  const Signal end_;
+  bool begun_ = false;
+};
+
+TEST_F(FrontTest, GivesAFunctionsPlacesOnlyToThoseWhoDoTheirPart) {
+  for (const size_t sent : {size_t(1), size_t(1 << 21)}) {  // the second have places, but not for long
+    Signal end;
+    Tasks strangers;
+    for (int i = 0; i < 12; ++i) {
+      Request request{.method = "POST",
+                      .target = "/compute/v1/length",
+                      .body = http::Body(std::make_shared<Stalled>(sent, end))};
+      request.headers.set("x-kivo-desktop-token", "token");
+      request.headers.set("x-forwarded-for", i % 2 ? "1.2.3.4" : "5.6.7.8");
+      strangers.start(loops_.next(), "stranger", [](http::Address to, Request request) -> Task<> {
+        co_await http::Client().send(to, std::move(request));
+      }(front_, std::move(request)));
+    }
+    std::this_thread::sleep_for(200ms);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(ask("/compute/v1/length", "hello"), "201 POST / client /compute/v1/length hello");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, sent == 1 ? 1s : 8s);
+    end.raise();
+    loops_.run(strangers.stop(0s));
+  }
 }
 
 }  // namespace

@@ -169,7 +169,11 @@ void ServiceTable::add_app(const ComputeApp& app, const AppSurroundings& surroun
        .launch = services::in_child(loop_, child),
        .listener = port.listener,
        .app = true},
-      {{.prefix = "/compute/v1/" + app.name, .replacement = "", .service = port.address}}, settings);
+      {{.prefix = "/compute/v1/" + app.name,
+        .replacement = "",
+        .service = port.address,
+        .function = desktop && settings.database ? app.name : ""}},  // not of one that is only prepared
+      settings);
 }
 
 void ServiceTable::add_postgrest(const Settings& settings, engine::Module module) {

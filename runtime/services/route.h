@@ -16,6 +16,7 @@ struct Route {
   http::Address service;
   std::string host = {};  // the Host header for the guest; empty: the client's own
   WakeSet needs = {};
+  std::string function = {};  // an edge function's name: its calls take turns
 };
 
 }  // namespace kivo::services
