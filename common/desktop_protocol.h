@@ -70,10 +70,11 @@ struct Readiness {
   std::string http;                     // address of the front proxy
   std::optional<std::string> postgres;  // address of the database port, where there is a database
   std::map<std::string, bool> services;
+  std::map<std::string, std::string> troubles;  // why functions didn't start, which the project does without
 
-  static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
+  static constexpr record::Rules rules = {.unknown = record::Unknown::ignored, .defaulted = {"troubles"}};
 };
-BOOST_DESCRIBE_STRUCT(Readiness, (), (protocol, upstream, patch, event, http, postgres, services))
+BOOST_DESCRIBE_STRUCT(Readiness, (), (protocol, upstream, patch, event, http, postgres, services, troubles))
 
 // The services that every project needs.
 inline constexpr std::string_view required_services[] = {"auth", "postgres", "postgrest", "storage",

@@ -227,6 +227,9 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
                       const std::string& token, const FunctionPlan& functions) {
   co_await verify_database_password(*installation_, project.id, project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
+  std::map<std::string, std::string> troubles = functions.served.troubles;
+  for (const auto& [name, trouble] : runtime.function_troubles())
+    troubles[name] = "This function did not start: " + trouble + "; redeploy it";
   project.state = State::running;
   project.last_error = functions.missing;
   co_await registry_.save(project);
@@ -241,7 +244,7 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
                                   .image_enabled = storage.image_transformation.enabled,
                                   .s3_enabled = storage.s3_protocol.enabled,
                                   .functions = functions.served.wants_token,
-                                  .function_troubles = functions.served.troubles,
+                                  .function_troubles = std::move(troubles),
                                   .functions_ready = functions.ready,
                                   .probes = functions.served.probes,
                                   .function_client = gateway::function_address(project.sql_port)});

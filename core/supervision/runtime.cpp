@@ -147,21 +147,20 @@ std::optional<http::Address> loopback_address(std::string_view text) {
   return address;
 }
 
-// Gives the address of its front proxy.
-http::Address check(const std::string& line, bool has_database) {
-  const auto readiness =
+desktop::Readiness check(const std::string& line, bool has_database) {
+  auto readiness =
       within(sentence_of("runtime_unclear"), [&] { return record::from_text<desktop::Readiness>(line); });
   if (readiness.protocol != desktop::protocol || readiness.upstream != desktop::build ||
       readiness.patch != desktop::protocol_tag || readiness.event != "ready")
     throw named_error("runtime_unknown");
-  const auto http = loopback_address(readiness.http);
-  if (!http || (has_database && !loopback_address(readiness.postgres.value_or(""))))
+  if (!loopback_address(readiness.http) ||
+      (has_database && !loopback_address(readiness.postgres.value_or(""))))
     throw Error("Runtime exposed a non-loopback listener");
   for (std::string_view name : desktop::required_services) {
     const auto service = readiness.services.find(std::string(name));
     if (service == readiness.services.end() || !service->second) throw named_error("runtime_without_service");
   }
-  return *http;
+  return readiness;
 }
 
 // --------------------------------------------------------------------- Its end
@@ -224,6 +223,7 @@ struct Runtime::State {
   Child child;
   Fd control;  // the write end of its standard input: closing it asks the runtime to stop
   http::Address address;
+  std::map<std::string, std::string> function_troubles;
   bool has_database = true;
   Duration shutdown_time;
   std::shared_ptr<void> function_lease;
@@ -279,7 +279,9 @@ struct Runtime::State {
   // The first of the two that ends counts, so a failure is a result here.
   Task<std::exception_ptr> receive(asio::posix::stream_descriptor& channel) {
     try {
-      address = check(co_await read_readiness(channel), has_database);
+      desktop::Readiness readiness = check(co_await read_readiness(channel), has_database);
+      address = *loopback_address(readiness.http);
+      function_troubles = std::move(readiness.troubles);
       co_return nullptr;
     } catch (const std::exception&) {
       co_return std::current_exception();
@@ -306,6 +308,9 @@ Runtime::~Runtime() = default;
 
 const http::Address& Runtime::address() const { return state_->address; }
 int Runtime::process_id() const { return state_->child.id(); }
+const std::map<std::string, std::string>& Runtime::function_troubles() const {
+  return state_->function_troubles;
+}
 Task<> Runtime::ended() const { co_await state_->child.ended(); }
 Task<> Runtime::stop() { co_await state_->stop(); }
 void Runtime::kill() const { state_->child.kill(); }

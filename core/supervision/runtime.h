@@ -59,6 +59,7 @@ class Runtime {
 
   const http::Address& address() const;  // of its front proxy
   int process_id() const;
+  const std::map<std::string, std::string>& function_troubles() const;  // why some didn't start
 
   // Returns when the process has ended, by itself or through stop().
   Task<> ended() const;

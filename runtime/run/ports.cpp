@@ -26,7 +26,8 @@ std::string announce(proxy::SqlPort& port) {
 
 }  // namespace
 
-std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness) {
+std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness,
+                                           const std::map<std::string, std::string>& troubles) {
   const std::string http = ports.http.address().text();
   Json databases = {{"postgres", nullptr}};
   for (proxy::SqlPort& port : ports.sql)
@@ -35,7 +36,7 @@ std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd>
   say("listening on http://" + http);
   if (readiness) {
     Json record = describe_desktop();
-    record.update({{"event", "ready"}, {"http", http}});
+    record.update({{"event", "ready"}, {"http", http}, {"troubles", troubles}});
     record.update(databases);
     files::write(*readiness, json::to_text(record) + "\n");
   }

@@ -144,6 +144,8 @@ void ServiceTable::add_apps(const Settings& settings) {
       if (!settings.surroundings.desktop) throw;
       // A project doesn't stand still for one of its functions, whose log gets this.
       print_line("compute[" + app.name + "]: " + error.what());
+      troubles_[app.name] =
+          error.number() ? std::generic_category().message(error.number()) : "its log says why";
     }
   }
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,6 +38,9 @@ class ServiceTable {
   const std::vector<std::unique_ptr<services::Service>>& services() const { return services_; }
   const std::vector<services::Route>& routes() const { return routes_; }
 
+  // Why edge functions aren't among them that should be, by their names.
+  const std::map<std::string, std::string>& troubles() const { return troubles_; }
+
   // What has to be done to a new database first.
   const std::vector<services::MigrationJob>& migrations() const { return migrations_; }
 
@@ -62,6 +66,7 @@ class ServiceTable {
   std::vector<compute::Layer> layers_;       // of apps
   std::vector<std::unique_ptr<services::Service>> services_;
   std::vector<services::Route> routes_;
+  std::map<std::string, std::string> troubles_;
   std::vector<services::MigrationJob> migrations_;
 };
 

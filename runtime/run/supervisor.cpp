@@ -98,8 +98,9 @@ void Supervisor::prepare_database() {
 
 void Supervisor::open() {
   if (shutdown_) return;
-  within("starting the proxy",
-         [this] { proxies_ = open_ports(std::move(run_.ports), std::exchange(readiness_, {})); });
+  within("starting the proxy", [this] {
+    proxies_ = open_ports(std::move(run_.ports), std::exchange(readiness_, {}), run_.table->troubles());
+  });
   draining_ = true;
 }
 
