@@ -1,5 +1,7 @@
 #include "core/supervision/capture.h"
 
+#include <sys/statvfs.h>
+
 #include <algorithm>
 #include <array>
 #include <boost/asio/buffer.hpp>
@@ -23,20 +25,14 @@ constexpr size_t longest_line = 3000;  // with its line feed
 
 constexpr std::string_view app_mark = "compute[";  // before what an app prints
 
-// What goes wrong for an app, or for a client of the database, ends no runtime, and may quote anything. Only
-// a full disk is everybody's trouble.
-bool explains_end(std::string_view line, bool serves) {
-  if (line.starts_with(app_mark)) return false;
-  const bool from_database = line.starts_with("postgres: ") || line.starts_with('\t');
-  return !serves || !from_database || line.find("No space left on device") != line.npos;
-}
+constexpr std::string_view own_mark = "kivo-wasm: ";  // before what the runtime itself says
 
 // Of the runtime itself: others may quote anything.
 bool tells_failed_start(std::string_view line) {
   constexpr std::string_view words[] = {" failed",         " did not start",  " did not come up",
                                         "cannot ",         " before it was ", " was not ready",
                                         " keeps crashing", "'s migrations "};
-  return line.starts_with("kivo-wasm: ") && !line.ends_with(" during shutdown") &&
+  return line.starts_with(own_mark) && !line.ends_with(" during shutdown") &&
          std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
 }
 
@@ -47,6 +43,36 @@ bool tells_of_database(std::string_view line) {
   return std::ranges::any_of(starts, [&](std::string_view start) { return line.starts_with(start); });
 }
 
+// What the database says, by its level: "FATAL", "could not open file".
+struct Said {
+  std::string_view level, message;
+  bool ends() const { return level == "FATAL" || level == "PANIC"; }
+};
+std::optional<Said> database_said(std::string_view line) {
+  const size_t end = line.find(":  ");
+  if (!line.starts_with("postgres: ") || end == line.npos) return std::nullopt;
+  const std::string_view before = line.substr(0, end);
+  return Said{before.substr(before.rfind(' ') + 1), line.substr(end + 3)};
+}
+
+// What the database couldn't write has often gone by now.
+bool is_full(const std::filesystem::path& disk) {
+  struct statvfs room;
+  if (::statvfs(disk.c_str(), &room) != 0) return false;
+  return room.f_bavail * room.f_frsize < 32 << 20 || (room.f_files > 0 && room.f_favail < 100);
+}
+
+// Why the project may end: the runtime says it, or the database with its last words, where the system's
+// reason stands behind all else. Whatever other lines hold, somebody may have chosen.
+std::optional<Error> reason_of_end(std::string_view line, const std::filesystem::path& directory) {
+  if (line.starts_with(own_mark)) return failure_category(line);
+  const auto said = database_said(line);
+  if (!said || !said->ends()) return std::nullopt;
+  auto failure = system_failure(line.substr(line.rfind(": ") + 2));
+  if (failure && failure->code() == "disk_full" && !is_full(directory)) return std::nullopt;
+  return failure;
+}
+
 // What earlier lines have to do with later ones.
 struct Heard {
   std::set<std::string> parted;  // functions whose last line was perhaps a piece of a longer one
@@ -55,12 +81,10 @@ struct Heard {
 
 // That a file contains errors is told behind the last of them.
 void hear_database(const std::string& line, Heard& heard) {
-  const size_t level = line.find(":  ");
-  if (!line.starts_with("postgres: ") || level == line.npos || !is_utf8(line)) return;
-  const std::string message = line.substr(level + 3);
-  const std::string_view before = std::string_view(line).substr(0, level);
-  if (before.ends_with("FATAL") || before.ends_with("PANIC"))
-    heard.end = (message.ends_with(" contains errors") ? heard.message + "; " : "") + message;
+  const auto said = database_said(line);
+  if (!said || !is_utf8(line)) return;
+  const std::string message(said->message);
+  if (said->ends()) heard.end = (message.ends_with(" contains errors") ? heard.message + "; " : "") + message;
   heard.message = message;
 }
 
@@ -104,10 +128,9 @@ void record_line(const std::string& line, const Capture& capture, Heard& heard) 
   if (!capture.last_failure->serves) hear_failed_start(line, capture, heard);
   installation::Logs& logs = capture.telemetry->logs();
   if (line.starts_with(app_mark)) record_function(line, capture, heard.parted);
-  if (auto failure = failure_category(line)) {
+  if (auto failure = reason_of_end(line, capture.directory)) {
     logs.record(capture.project, "runtime", failure->message(),
                 {{"source", "runtime_stderr"}, {"sanitized", true}});
-    if (!explains_end(line, capture.last_failure->serves)) return;
     const auto known = capture.last_failure->get();
     if (!known || !names_cause(*known) || names_cause(*failure)) capture.last_failure->set(*failure);
   }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -57,6 +58,7 @@ class LastFailure {
 
 struct Capture {
   std::string project;
+  std::filesystem::path directory;  // of the project
   Redaction secrets;
   std::map<std::string, std::uint64_t> function_versions;
   std::shared_ptr<installation::Telemetry> telemetry;

@@ -350,6 +350,7 @@ Task<Runtime> launch(Launch launch) {
   state->capture.start(
       co_await asio::this_coro::executor, "runtime output",
       capture_runtime_stderr(std::move(output.read), {.project = launch.project.id,
+                                                      .directory = launch.project_directory,
                                                       .secrets = Redaction(secret_texts(launch)),
                                                       .function_versions = launch.functions.versions,
                                                       .telemetry = launch.telemetry,

@@ -110,12 +110,17 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
   const std::pair<std::string, std::string> cases[] = {
       {"read -r line; exit 1", "Runtime exited before it was ready ("},
       {"exit 1", "Runtime exited before it was ready ("},
-      {"read -r line; echo 'bind: Address already in use' >&2; exit 1",
+      {"read -r line; echo 'kivo-wasm: bind: Address already in use' >&2; exit 1",
        "A configured local port is already in use: Runtime exited before it was ready ("},
-      {"read -r line; echo 'No space left on device' >&2; "
+      {"read -r line; echo 'kivo-wasm: No space left on device' >&2; "
        "echo 'kivo-wasm: postgres exited with code 1 during shutdown' >&2; exit 1",
        "The project volume has run out of disk space: Runtime exited before it was ready ("},
-      {"read -r line; echo 'compute[hello]: Permission denied' >&2; exit 1",
+      {"read -r line; echo 'postgres: 1 FATAL:  could not open file \"x\": Permission denied' >&2; exit 1",
+       "The runtime cannot access a required file or directory: Runtime exited before it was ready ("},
+      {"read -r line; echo 'compute[hello]: Permission denied' >&2; echo 'no mail to Permission denied' >&2; "
+       "echo 'postgres: 1 LOG:  no file x: Permission denied' >&2; "
+       "echo 'postgres: 1 FATAL:  no role \"x: Permission denied\"' >&2; "
+       "echo 'postgres: 1 FATAL:  no file x: No space left on device' >&2; exit 1",
        "Runtime exited before it was ready ("},
       {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
       {"read -r line; head -c 20000 /dev/zero | tr '\\0' x >&3; sleep 9",
@@ -128,8 +133,6 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {replaced(answer, "\"auth\":true", "\"auth\":false") + "read -r more",
        "Runtime is missing a required service"},
       {answer + "read -r more; exit 3", unclean + "exit status: 3); recovery will run at next start"},
-      {answer + "read -r more; echo 'postgres: STATEMENT:  select Permission denied' >&2; exit 3",
-       unclean + "exit status: 3)"},
       {answer + "read -r more; echo 'kivo-wasm: auth exited with code 1 during shutdown' >&2; exit 1",
        "The auth service exited with code 1 during shutdown: " + unclean + "exit status: 1)"},
       {answer + "sleep 99",
@@ -222,12 +225,12 @@ TEST_F(Supervision, WaitsForTheRuntimeBefore) {
 
 TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
   telemetry->logs().open(temporary / "logs");
-  Launch launch =
-      request(answer +
-              "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
-              "echo 'compute[hello]:   of a private key' >&2; "
-              "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
-              "read -r more; exit 0");
+  Launch launch = request(
+      answer +
+      "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
+      "echo 'compute[hello]:   of a private key' >&2; "
+      "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'kivo-wasm: No space left on device' >&2; "
+      "read -r more; exit 0");
   launch.secrets.functions = {{"KEY", "the lines\r\n of a private key\n"}, {"DEBUG", "a"}, {"NAME", "hello"}};
   EXPECT_EQ(outcome(launch), "stopped");
   auto entries = log_store::read(telemetry->logs().settled(), launch.project.id, 0, INT64_MAX);

@@ -97,7 +97,7 @@ int run_desktop(const std::string& database_address) {
   files::private_dir("postgres");
   files::private_file("postgres/PG_VERSION");
   if (misbehave == "never ready") std::getline(std::cin, line);
-  if (misbehave == "full") std::cerr << "No space left on device" << std::endl;
+  if (misbehave == "full") std::cerr << "kivo-wasm: No space left on device" << std::endl;
 
   auto [listener, address] = listen(std::stoi(database_address.substr(database_address.find(':') + 1)));
   const bool refuses = misbehave == "password" || misbehave == "full";
