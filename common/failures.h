@@ -87,6 +87,7 @@ inline constexpr Failure failures[] = {
     {"addon_damaged", "addon_incompatible: runtime files are damaged"},
     {"deployment_taken_back", "Function deployment failed; previous deployment restored"},
     {"project_ended_by_deployment", "Function deployment failed and previous runtime could not be restored"},
+    {"function_not_started", "Function did not pass its startup health check"},
     {"never_prepared", "This function was never prepared"},
     {"no_dependencies", "Dependency preparation failed; inspect function logs"},
     {"function_damaged", "Damaged prepared dependency; redeploy the function"},

@@ -2,6 +2,7 @@
 #include "api/admin/studio.h"
 #include "api/studio/logs.h"
 #include "common/async/blocking.h"
+#include "common/clock.h"
 #include "common/failures.h"
 #include "common/ids.h"
 #include "common/numbers.h"
@@ -114,6 +115,35 @@ Task<Response> begin(App& app, Request& request, std::string kind, Json body, Fu
                                      action);
 }
 
+// The error that has ended a function since then, as it stands in its log.
+Task<std::string> own_error(const Manager& manager, std::string project, std::string function,
+                            std::int64_t since) {
+  auto page = co_await studio::ask_log(
+      *manager.installation(), project,
+      clerk::FunctionLog{.window = {.from = since, .to = INT64_MAX}, .function = function});
+  const std::string text = co_await page.text.text(), mark = "compute[" + function + "]: error: ";
+  co_return co_await blocking([&]() -> std::string {
+    const Json log = json::parse(text);
+    for (const Json& line : log["records"])
+      if (const std::string said = line["event_message"]; said.starts_with(mark))
+        return said.substr(mark.size());
+    return "its log says why";
+  });
+}
+
+Task<Json> deploy_and_explain(std::shared_ptr<Manager> manager, std::string project, Json upload,
+                              std::string hash, Requester requester) {
+  const auto began = std::int64_t(unix_microseconds());
+  const std::string function = upload.value("name", "");
+  std::optional<Json> deployed;
+  const auto failure = co_await outcome(store(
+      projects::deploy_function(manager, project, std::move(upload), hash, std::move(requester)), deployed));
+  if (!failure) co_return std::move(*deployed);
+  if (failure->code() != "function_not_started") throw *failure;
+  throw Error(failure->message() + ": " + co_await own_error(*manager, project, function, began),
+              failure->code());
+}
+
 Task<Response> deploy(App& app, Request& request) {
   const std::string project = request.parameter("id");
   const Json body = co_await read_json(request);
@@ -122,7 +152,7 @@ Task<Response> deploy(App& app, Request& request) {
   co_return co_await begin(
       app, request, "functions.deploy", body,
       [project, body, hash](std::shared_ptr<Manager> manager, Requester requester) {
-        return projects::deploy_function(manager, project, body, hash, requester);
+        return deploy_and_explain(manager, project, body, hash, requester);
       },
       true);
 }

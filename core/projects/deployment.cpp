@@ -91,7 +91,7 @@ Task<> probe(std::shared_ptr<Manager> manager, std::string project, std::string 
   if (failure && failure->code() == "timed_out")
     throw Error("Function startup timed out after " + time_span(longest_startup));
   if (failure) throw *failure;
-  if (response->status != 204) throw Error("Function did not pass its startup health check");
+  if (response->status != 204) throw named_error("function_not_started");
 }
 
 // Everything that takes long, while the project and its functions go on as they are.

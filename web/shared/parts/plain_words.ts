@@ -94,6 +94,7 @@ const words: Record<string, Meaning> = {
     "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
   project_ended_by_deployment:
     "The new version didn’t start, and then the project didn’t either. Start it again.",
+  function_not_started: "", // what follows is the function’s own
   never_prepared: "This function can’t run yet. Deploy it again.",
   no_dependencies: "What the function imports couldn’t be fetched. The log says why.",
   function_damaged: "Files of this function are damaged. Deploy it again.",
