@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <string>
@@ -91,6 +92,8 @@ int main(int count, char** arguments) try {
   open_standard_streams();
   if (count == 3 && std::string_view(arguments[1]) == "functions-runtime-import")
     return std::signal(SIGPIPE, SIG_IGN), shell::import_function_runtime(arguments[2]), 0;
+  std::error_code missing;
+  if (std::filesystem::temp_directory_path(missing).empty()) ::unsetenv("TMPDIR");  // there is another
   bool background = false;
   for (int i = 1; i < count; ++i)
     if (std::string_view(arguments[i]) == "--help" || std::string_view(arguments[i]) == "-h")
