@@ -43,8 +43,7 @@ Check while_open(const Manager& manager) {
 Stretch by_clerk(const Manager& manager, Executor executor) {
   const auto stretch = [](std::shared_ptr<clerks::Clerks> clerks, std::string passphrase, std::string salt,
                           int factor) -> Task<std::string> {
-    clerks::Clerk clerk = co_await clerks->take("");
-    clerk.reserve();  // it has seen a passphrase
+    clerks::Clerk clerk = co_await clerks->take();
     auto answer =
         co_await clerk.ask(clerk::Scrypt{crypto::to_base64(salt), factor}, std::move(passphrase), 1min);
     co_return co_await answer.text.text();

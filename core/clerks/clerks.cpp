@@ -169,7 +169,7 @@ struct Clerks::State {
 
 struct Clerk::Work {
   ~Work() {
-    if (process && !busy && !reserved && can_wait(*process))
+    if (process && !busy && !project.empty() && can_wait(*process))
       Clerks::State::keep(clerks, project, where, std::move(*process));
     else if (process)
       abandon();
@@ -187,7 +187,6 @@ struct Clerk::Work {
   std::shared_ptr<void> place;
   Executor where;
   std::optional<Process> process;
-  bool reserved = false;
   bool busy = false;          // with a question
   std::string leavings = {};  // of that, as it has told
 };
@@ -195,8 +194,6 @@ struct Clerk::Work {
 Clerk::Clerk(std::unique_ptr<Work> work) : work_(std::move(work)) {}
 Clerk::Clerk(Clerk&&) noexcept = default;
 Clerk::~Clerk() = default;
-
-void Clerk::reserve() { work_->reserved = true; }
 
 // What comes back in the end.
 Task<clerk::Message> Clerk::answer(Work& work) {

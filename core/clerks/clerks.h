@@ -32,9 +32,6 @@ class Clerk {
   Clerk(Clerk&&) noexcept;
   ~Clerk();
 
-  // Nobody else gets it afterwards: what its answers have left open ends with it.
-  void reserve();
-
   // Throws what the clerk refuses, with its code, and "too_much" where it took more memory or time than it
   // may: then it's gone, and nobody knows whether a change has happened.
   template <class Question>
@@ -61,9 +58,10 @@ class Clerks {
   explicit Clerks(std::string program = "kivo-clerk");
   ~Clerks();
 
-  // One that waits, else a new one. They wait for a minute. `place` is kept until it's free again, and
-  // nothing of what it did goes on.
-  Task<Clerk> take(std::string project, std::shared_ptr<void> place = nullptr);
+  // One of the project's that waits, else a new one. They wait for a minute. Whatever isn't a single
+  // project's own, such as a passphrase, names none: then it's always a new one, and nobody gets it
+  // afterwards. `place` is kept until it's free again, and nothing of what it did goes on.
+  Task<Clerk> take(std::string project = "", std::shared_ptr<void> place = nullptr);
 
   // For a question that concerns nothing but files of ours and of the project. It has four of them at a time;
   // more wait, so that nobody fills the machine by asking for the same page again and again.

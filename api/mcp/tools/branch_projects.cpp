@@ -53,7 +53,7 @@ Task<std::string> BranchProjects::fingerprint(std::string project) const {
 
 Task<std::string> BranchProjects::differences(std::string one, std::string other) const {
   co_return co_await (
-      co_await ask(services_, one, clerk::Differences{co_await database(one), co_await database(other)}))
+      co_await ask(services_, "", clerk::Differences{co_await database(one), co_await database(other)}))
       .text();
 }
 

@@ -59,10 +59,6 @@ Task<http::Body> ask(clerks::Clerk& clerk, const Database& database, std::string
   }
 }
 
-Task<clerks::Clerk> take_clerk(const Database& database) {
-  return database.clerks->take(database.host + ":" + std::to_string(database.port));
-}
-
 }  // namespace
 
 Error database_error(const Database& database, const std::string& sqlstate) {
@@ -113,13 +109,12 @@ Database hosted_database(installation::Installation& installation, const std::st
 }
 
 Task<> change(Database database, std::string statements) {
-  clerks::Clerk clerk = co_await take_clerk(database);
+  clerks::Clerk clerk = co_await database.clerks->take();
   co_await kivo::moves::ask<clerk::Change>(clerk, database, std::move(statements), 600s, 1);
 }
 
 Task<Reader> Reader::open(Database database) {
-  auto clerk = std::make_shared<clerks::Clerk>(co_await take_clerk(database));
-  clerk->reserve();
+  auto clerk = std::make_shared<clerks::Clerk>(co_await database.clerks->take());
   co_await kivo::moves::ask<clerk::Look>(*clerk, database, "", 70s, 3);
   co_return Reader(std::move(database), std::move(clerk));
 }
