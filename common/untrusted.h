@@ -10,7 +10,4 @@ namespace kivo {
 // "<>" in what stands before and after it becomes the opening mark.
 std::string untrusted(std::string_view before, std::string_view text, std::string_view after = "");
 
-// What a database says when it refuses something: that may quote what others wrote.
-std::string untrusted_reason(std::string_view text);
-
 }  // namespace kivo

@@ -5,6 +5,7 @@
 #include "api/mcp/protocol.h"
 #include "common/http/url.h"
 #include "common/ids.h"
+#include "common/text.h"
 #include "core/records/rules.h"
 
 namespace kivo::admin {
@@ -110,7 +111,8 @@ class AssistantsTest : public AdminTest {
     if (answer.contains("error")) return answer["error"]["message"];
     const Json& result = answer["result"];
     if (result.value("isError", false))
-      return json::parse(result["content"][0]["text"].get<std::string>())["error"];
+      return json::parse(
+          split(result["content"][0]["text"].get_ref<const std::string&>(), '\n').at(2))["error"];
     found = result["structuredContent"];
     return "";
   }

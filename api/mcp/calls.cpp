@@ -12,9 +12,7 @@ namespace {
 
 using operations::Reporter;
 
-Calls::Result failed(const Json& object) {
-  return {{{"content", tool_text(json::to_text(object))}, {"isError", true}}};
-}
+Calls::Result failed(const Json& value) { return {tool_failure(value)}; }
 
 std::optional<std::string> text_member(const Json& object, const char* name) {
   const auto member = object.find(name);
@@ -111,8 +109,7 @@ Task<Calls::Result> Calls::call(Connection connection, std::string name, Json ar
   if (!running->failure)
     co_return co_await blocking(
         [&]() -> Result {  // of a tracked one, the action itself still needs its value
-          return {
-              tool_result(tracked ? Json(*running->value) : std::move(*running->value), entry->tool.foreign)};
+          return {tool_result(tracked ? Json(*running->value) : std::move(*running->value))};
         });
   Json error = {{"operation_id", id}, {"error", running->failure->message()}};
   if (entry->tool.group == "functions") error["error_code"] = operations::error_code(*running->failure);

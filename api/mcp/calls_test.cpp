@@ -11,6 +11,7 @@
 #include "common/http/server.h"
 #include "common/ids.h"
 #include "common/temporary.h"
+#include "common/text.h"
 
 namespace kivo::mcp {
 namespace {
@@ -45,8 +46,8 @@ class CallsTest : public testing::Test {
   Json call(const std::string& tool, const Json& arguments = Json::object(), Signal gone = {}) {
     return loop.run(calls->call(connection, tool, arguments, {}, gone)).members;
   }
-  static Json text(const Json& result) {
-    return json::parse(result["content"][0]["text"].get<std::string>());
+  static Json text(const Json& result) {  // without its marks
+    return json::parse(split(result["content"][0]["text"].get_ref<const std::string&>(), '\n').at(2));
   }
 
   // Of the last call, once that has ended.

@@ -4,7 +4,6 @@
 #include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/foreign_json.h"
-#include "common/untrusted.h"
 #include "core/clerks/clerks.h"
 #include "core/projects/functions.h"
 
@@ -63,14 +62,8 @@ Task<> BranchProjects::apply(std::string project, Json migrations, std::optional
     if (expected) wanted["expected"] = expected->history;
     return json::to_text(wanted);
   });
-  try {
-    co_await ask(services_, project,
-                 clerk::Replay{co_await database(project), expected ? expected->fingerprint : ""}, text);
-  } catch (const Error& error) {
-    const bool says_the_database = error.code().size() == 5;
-    if (!says_the_database) throw;
-    throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
-  }
+  co_await ask(services_, project,
+               clerk::Replay{co_await database(project), expected ? expected->fingerprint : ""}, text);
 }
 
 Task<std::string> BranchProjects::create(std::string parent, std::string name, Json history) const {

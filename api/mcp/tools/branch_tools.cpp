@@ -10,7 +10,6 @@
 #include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/error.h"
-#include "common/untrusted.h"
 #include "core/projects/replacement.h"
 
 namespace kivo::mcp {
@@ -41,8 +40,8 @@ std::string baseline(const std::string& project, const std::string& differences)
   return "give apply_migration, for the " + project +
          ", the SQL for everything that was made otherwise, so that it changes nothing here: create table "
          "if not exists, create or replace function, drop policy if exists before create policy. These "
-         "differ. " +
-         untrusted_reason(differences);
+         "differ: " +
+         differences;
 }
 
 bool is_full(const std::optional<Error>& failure) {

@@ -5,7 +5,6 @@
 #include "api/studio/logs.h"
 #include "common/clock.h"
 #include "common/error.h"
-#include "common/untrusted.h"
 
 namespace kivo::mcp {
 namespace {
@@ -48,13 +47,8 @@ Task<clerks::Answer<clerk::LogQuery>> query(const Services& services, std::strin
   const auto reading = co_await services.manager->read(project);
   const clerk::LogWindow window = read_window(arguments);
   const std::string sql = arguments.at("sql");
-  try {
-    co_return co_await studio::ask_log(*services.manager->installation(), project,
-                                       clerk::LogQuery{.window = window, .most = most}, sql);
-  } catch (const Error& error) {
-    if (error.code() == "refused_sql") throw Error(untrusted_reason(error.message()));
-    throw;
-  }
+  co_return co_await studio::ask_log(*services.manager->installation(), project,
+                                     clerk::LogQuery{.window = window, .most = most}, sql);
 }
 
 Task<Json> get_logs(Call& call) {
@@ -114,8 +108,7 @@ Task<std::string> last_words(const Services& services, std::string project, std:
                                          clerk::LastWords{.window = window, .function = std::move(function)});
   const std::string text = co_await answer.text.text();
   if (text.empty()) co_return "";
-  const std::string where = " The reason is in the logs: get_logs with the service edge-function.";
-  co_return where + " " + untrusted_reason(text);
+  co_return " The reason is in the logs: get_logs with the service edge-function. Its last words:\n" + text;
 }
 
 std::vector<Tool> debugging_tools() {
@@ -136,8 +129,7 @@ std::vector<Tool> debugging_tools() {
             {"iso_timestamp_start?", moment},
             {"iso_timestamp_end?", moment}}),
        .output = schema::object({{"result", schema::anything()}}),
-       .run = get_logs,
-       .foreign = true},
+       .run = get_logs},
       {.name = "query_logs",
        .title = "Query logs",
        .group = "debugging",
@@ -158,8 +150,7 @@ std::vector<Tool> debugging_tools() {
             {"iso_timestamp_start?", moment},
             {"iso_timestamp_end?", moment}}),
        .output = schema::object({{"result", schema::anything()}}),
-       .run = run_log_query,
-       .foreign = true},
+       .run = run_log_query},
       {.name = "get_advisors",
        .title = "Get advisors",
        .group = "debugging",

@@ -5,7 +5,6 @@
 #include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/failures.h"
-#include "common/untrusted.h"
 #include "core/projects/functions.h"
 
 namespace kivo::mcp {

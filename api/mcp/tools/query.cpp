@@ -1,7 +1,6 @@
 #include "api/mcp/tools/query.h"
 
 #include "common/error.h"
-#include "common/untrusted.h"
 
 namespace kivo::mcp {
 
@@ -11,7 +10,7 @@ void refuse(const Error& error) {
   if (code == "not_running") throw Error(stands_still, code);
   const bool says_the_database = code.size() == 5;
   if (!says_the_database) throw error;
-  std::string message = code + ": " + untrusted_reason(reason);
+  std::string message = code + ": " + reason;
   if (reason.starts_with("extension ") && reason.ends_with(" is not available"))
     message += "\nlist_extensions gives all that this database can have.";
   throw Error(message, code);

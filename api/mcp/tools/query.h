@@ -8,7 +8,7 @@ namespace kivo::mcp {
 using studio::Access, studio::Query;
 
 // Has a clerk answer the question (common/clerk_protocol.h). What the database refuses is an error whose
-// message begins with its code, which code() gives too. Its words follow, marked as those of others.
+// message begins with its code, which code() gives too. Its words follow.
 Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question);
 
 // Throws the error as assistants see it.

@@ -136,8 +136,7 @@ std::vector<Tool> storage_tools() {
            "storage.buckets, whose columns file_size_limit and allowed_mime_types say what it takes; "
            "insert a row with an id and a name to make one.",
        .output = schema::object({{"buckets", schema::list(bucket)}}),
-       .run = list_storage_buckets,
-       .foreign = true},
+       .run = list_storage_buckets},
   };
 }
 

@@ -99,9 +99,6 @@ struct Tool {
   // Answers at once, perhaps by asking a person: then its result has a `resultType` and is the protocol's
   // own.
   bool asks = false;
-
-  // Its result holds what others wrote, in a database or a log: assistants get it marked as that.
-  bool foreign = false;
 };
 
 // In bytes. Programs of assistants refuse what would fill most of a model's memory, so longer lists are cut,
