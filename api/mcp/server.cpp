@@ -191,7 +191,7 @@ http::Handler Server::handler(std::string origin) {
       request.body = http::Body(std::move(*body));
     }
     const auto place = places_.try_take(std::string(request.headers.get("authorization")));
-    if (!place) co_return http::reply(429);
+    if (!place) co_return http::reply(429, "Too many requests at once; send this one again");
     co_return co_await router(request);
   };
 }
