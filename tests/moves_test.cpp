@@ -66,7 +66,7 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
   EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));
   changed.root_certificate.clear();  // one on this computer
   changed.password = "another";
-  EXPECT_THAT(reached(changed), HasSubstr("failed on this computer"));
+  EXPECT_THAT(reached(changed), HasSubstr("has another password"));
   changed = database;
   changed.root_certificate = folder / "other.crt";
   EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));
@@ -286,8 +286,9 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
       "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
       "revoke all on function pg_sleep from public; create foreign data wrapper far; "
       "create access method other type table handler heap_tableam_handler; "
-      "create publication sold for table shops where (id > 1); create role clerk; alter table auth.users add "
-      "column shoe_size int; "
+      "create publication sold for table shops where (id > 1); create role clerk; grant select on shops to "
+      "clerk; alter table auth.users add column shoe_size int; create table auth.own (id serial primary "
+      "key); "
       "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'; "
       "create table lent (id serial); alter table lent owner to pg_database_owner; alter type size owner to "
       "anon");
@@ -303,7 +304,7 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
   const auto blocked = review();
   EXPECT_THAT(codes(blocked.plan.blockers),
               ElementsAre("target_not_empty", "unsupported_objects", "storage_users_required",
-                          "refused_objects", "unsupported_function_large"));
+                          "unsupported_function_large"));
   const auto settings = std::ranges::find(blocked.plan.warnings, "database_settings", &Finding::code);
   ASSERT_NE(settings, blocked.plan.warnings.end());
   EXPECT_THAT(settings->objects,
@@ -325,22 +326,25 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
         "File b/large: the hosted project doesn’t allow files that large", "File b/odd//name: ",
         "File b/large belongs to a user who no longer exists", "Files would lose their owners"})
     EXPECT_THAT(objects, Contains(HasSubstr(expected)));
+  EXPECT_THAT(objects, Contains(HasSubstr("auth.own")).Times(1));
   EXPECT_THAT(objects, Not(Contains(HasSubstr("b/small"))));
   EXPECT_THAT(objects, SizeIs(1001));
   EXPECT_THAT(objects.back(), MatchesRegex("and 1[0-9][0-9] more"));
   EXPECT_NE(blocked.review_hash, clean.review_hash);
 
-  // Where the other side answers with something else than was asked for
-  app->write(other,
-             "create function keep(json, json) returns json language sql as 'select $1'; "
-             "create aggregate pg_catalog.json_agg(json) (sfunc = keep, stype = json, initcond = '[5]')");
-  try {
-    review();
-    ADD_FAILURE() << "the error got lost";
-  } catch (const Error& error) {
-    EXPECT_EQ(error.message(), "Invalid migration inventory response");
+  // Where one of the two answers with something else than was asked for
+  for (const std::string& side : {other, app->id}) {
+    app->write(side,
+               "create function keep(json, json) returns json language sql as 'select $1'; "
+               "create aggregate pg_catalog.json_agg(json) (sfunc = keep, stype = json, initcond = '[5]')");
+    try {
+      review();
+      ADD_FAILURE() << "the error got lost";
+    } catch (const Error& error) {
+      EXPECT_EQ(error.message(), "Invalid migration inventory response");
+    }
+    app->write(side, "drop function keep cascade");
   }
-  app->write(other, "drop function keep cascade");
 
   const std::string all = "/api/admin/v1/migrations";
   EXPECT_EQ(json::parse(app->ask("GET", "/api/admin/v1/projects/" + app->id + "/migrations").second).size(),

@@ -79,8 +79,8 @@ std::string explain(const std::string& code) {
        "needs a function that isn't found while the project arrives. Let functions name the schemas of what "
        "they use, as in extensions.digest()"},
       {"42P01",
-       "needs a table that isn't found while the project arrives. Let functions name the schemas of what "
-       "they use, and let conditions and generated columns read no other table"},
+       "needs a table that can't move, or isn't found while the project arrives. Let functions name the "
+       "schemas of what they use, and let conditions and generated columns read no other table"},
       {"42501",
        "takes rights that only a superuser has, and hosted projects don't give. Remove it or do without"},
       {"42P13", "is defined in a way that only a superuser may use. Remove it or define it otherwise"},

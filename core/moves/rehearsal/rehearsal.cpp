@@ -80,6 +80,27 @@ Task<std::string> bring_extensions(const Reader& source, const Reader& stage) {
   co_return statements;
 }
 
+// What no move takes along is there, too. The review names it, and not once more all that relies on it.
+Task<std::string> bring_what_stays(const Reader& source) {
+  const Json all = co_await source.ask(R"(
+      SELECT coalesce(json_agg(statement), '[]')
+      FROM (
+        SELECT format('CREATE ROLE %I', rolname) FROM pg_roles
+        UNION ALL SELECT format('CREATE FOREIGN DATA WRAPPER %I', fdwname) FROM pg_foreign_data_wrapper
+        UNION ALL
+        SELECT format('CREATE SERVER %I FOREIGN DATA WRAPPER %I; GRANT USAGE ON FOREIGN SERVER %1$I TO public',
+          srvname, fdwname)
+        FROM pg_foreign_server JOIN pg_foreign_data_wrapper w ON w.oid = srvfdw
+      ) found(statement))");
+  std::string statements;
+  for (const std::string& statement : record::from_json<std::vector<std::string>>(all))
+    statements += "DO " +
+                  sql::literal("BEGIN " + statement +
+                               "; EXCEPTION WHEN duplicate_object OR reserved_name THEN NULL; END") +
+                  ";";
+  co_return statements;
+}
+
 std::string demote_owner(const Surroundings& there, const std::string& password) {
   std::string attributes;
   for (const std::string known : {"CREATEDB", "CREATEROLE", "REPLICATION", "BYPASSRLS"})
@@ -117,7 +138,7 @@ Task<Stage> set_stage(projects::Manager& manager, const Import& import, Database
   std::string changes;
   {
     const Reader ours = co_await Reader::open(import.source), theirs = co_await Reader::open(stage.database);
-    changes = co_await bring_extensions(ours, theirs);
+    changes = co_await bring_extensions(ours, theirs) + co_await bring_what_stays(ours);
   }
   if (!there.is_superuser) changes += demote_owner(there, password);
   if (there.locale)

@@ -54,8 +54,10 @@ from pg_largeobject_metadata
 
 union all
 select format('%I.%I lies in a schema of the platform’s. Move it into one of your own', nspname, relname)
-from pg_class join pg_namespace n on n.oid = relnamespace
+from pg_class c join pg_namespace n on n.oid = relnamespace
 where nspname in ('auth', 'storage', 'realtime') and pg_get_userbyid(relowner) = 'postgres'
+  -- Indexes and the like go with their table.
+  and not exists (select from pg_depend where classid = 'pg_class'::regclass and objid = c.oid and deptype in ('a', 'i'))
 
 union all
 select format('Trigger %I on %s would arrive switched on as usual. Drop it, or use ALTER TABLE … ENABLE TRIGGER', tgname, tgrelid::regclass)

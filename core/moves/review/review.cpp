@@ -184,7 +184,7 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   Selection& selection = plan.selection;
   Inventory& inventory = plan.inventory;
   Facts facts = {.all_files = inventory.files, .by_account = to.by_account};
-  co_await check_selection(source, selection, inventory);
+  const Selection complete = co_await check_selection(source, selection, inventory);
   co_await check_managed_schemas(source, baseline, inventory);
   {
     const Reader destination = co_await Reader::open(to.database);
@@ -200,7 +200,7 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   facts.free_space = free_space(*manager->installation());
   facts.needed_space = co_await blocking([&] { return needed_space(*manager->installation(), id); });
   if (facts.needed_space <= facts.free_space)
-    co_await rehearse_import(loops, *manager, local, (co_await reach()).database, selection, facts);
+    co_await rehearse_import(loops, *manager, local, (co_await reach()).database, complete, facts);
   if (selection.users)
     if (const auto trouble = co_await outcome(check_accounts(local, to.database)))
       facts.accounts = trouble->message();

@@ -57,8 +57,9 @@ Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const 
       name + " IS NOT NULL AND NOT (" + name + "::text = ANY(" + text_array(buckets) + "))");
 }
 
+// Adds the tables that are missing in the selection to `complete`.
 Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
-                          Inventory& inventory) {
+                          Inventory& inventory, Selection& complete) {
   const Json keys = co_await source.ask(in_schemas(is_application(), R"(
       SELECT coalesce(json_agg(json_build_object('schema', n.nspname, 'name', c.relname, 'constraint', conname,
         'column', attname, 'targetSchema', tn.nspname, 'targetName', t.relname)
@@ -86,6 +87,7 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
     } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
       inventory.obstacles.push_back(table.label() + ": its rows refer to those of " + target.label() +
                                     ", which have to move, too");
+      complete.data_tables->push_back(target);
     }
   }
 }
@@ -102,7 +104,7 @@ Task<std::vector<Table>> list_tables(const Reader& source) {
   co_return record::from_json<std::vector<Table>>(tables);
 }
 
-Task<> check_selection(const Reader& source, Selection& selection, Inventory& inventory) {
+Task<Selection> check_selection(const Reader& source, Selection& selection, Inventory& inventory) {
   const std::vector<Table> tables = co_await list_tables(source);
   if (selection.data_tables) co_await check_tables(source, tables, *selection.data_tables);
   const Json buckets = co_await read_buckets(source);
@@ -118,7 +120,10 @@ Task<> check_selection(const Reader& source, Selection& selection, Inventory& in
     if (!object.owner_id.value_or("").empty()) inventory.user_owned_files++;
   });
   inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
-  co_await check_foreign_keys(source, tables, selection, inventory);
+  Selection complete = selection;
+  co_await check_foreign_keys(source, tables, selection, inventory, complete);
+  if (complete.data_tables) co_await add_partitions(source, *complete.data_tables);
+  co_return complete;
 }
 
 }  // namespace kivo::moves

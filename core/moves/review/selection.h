@@ -11,7 +11,8 @@ namespace kivo::moves {
 Task<std::vector<Table>> list_tables(const Reader& source);
 
 // Completes the selection, for instance by the partitions of its tables, counts what it takes along, and
-// notes the foreign keys that lead out of it. Refuses one that names what isn't there.
-Task<> check_selection(const Reader& source, Selection& selection, Inventory& inventory);
+// notes the foreign keys that lead out of it. Refuses one that names what isn't there. Gives it with the
+// tables that are missing for these keys, so that a rehearsal doesn't stumble over them once more.
+Task<Selection> check_selection(const Reader& source, Selection& selection, Inventory& inventory);
 
 }  // namespace kivo::moves
