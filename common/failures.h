@@ -185,6 +185,7 @@ inline constexpr Failure failures[] = {
 
     // What the databases on both sides of a move refuse
     {"own_database_failed", "Migration database operation failed on this computer"},
+    {"own_database_unclear", "Invalid migration inventory response"},
     {"hosted_database_gone", "Migration database connection or tool operation failed"},
     {"hosted_database_unclear", "Invalid migration inventory response from the hosted project"},
     {"hosted_database_refused", "Migration database operation failed (SQLSTATE "},
@@ -192,7 +193,7 @@ inline constexpr Failure failures[] = {
     {"hosted_database_busy", "Migration database operation failed (SQLSTATE 53"},
     {"hosted_database_ended", "Migration database operation failed (SQLSTATE 57"},
     {"hosted_database_forbids", "Migration database operation failed (SQLSTATE 42501)"},
-    {"hosted_password_refused", "Migration database operation failed (SQLSTATE 28"},
+    {"hosted_password_refused", "Migration database operation failed (SQLSTATE 28P01)"},
 
     // Moves
     {"baseline_missing", "Managed schema baseline is not qualified"},

@@ -66,6 +66,7 @@ Error database_error(const Database& database, const std::string& sqlstate) {
   const bool passes =
       sqlstate.empty() || sqlstate.starts_with("08") || sqlstate.starts_with("57P") || sqlstate == "53300";
   std::string told;
+  if (database.root_certificate.empty() && sqlstate == "28P01") return named_error("other_password");
   if (database.root_certificate.empty())
     told = sentence_of("own_database_failed") + (sqlstate.empty() ? "" : " (SQLSTATE " + sqlstate + ")");
   else if (sqlstate.empty())
@@ -139,7 +140,7 @@ Json Reader::parse(std::string_view text, std::size_t most_values) const {
 
 Error Reader::unclear(std::string_view reason) const {
   print_reason(database_, "The database's answer can't be understood: " + std::string(reason));
-  return database_.root_certificate.empty() ? Error("Invalid migration inventory response")
+  return database_.root_certificate.empty() ? named_error("own_database_unclear")
                                             : named_error("hosted_database_unclear");
 }
 

@@ -177,30 +177,35 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   Plan plan = {.source_id = id,
                .source_revision = project.configuration_revision,
                .selection = request.selection,
-               .inventory = co_await take_inventory(source),
+               .inventory = {},
                .target = target,
                .blockers = {},
                .warnings = {}};
   Selection& selection = plan.selection;
   Inventory& inventory = plan.inventory;
-  Facts facts = {.all_files = inventory.files, .by_account = to.by_account};
-  const Selection complete = co_await check_selection(source, selection, inventory);
-  co_await check_managed_schemas(source, baseline, inventory);
-  {
-    const Reader destination = co_await Reader::open(to.database);
-    co_await check_differences(source, destination, inventory);
-    facts.database_settings = co_await list_omitted_settings(source, destination);
-  }
-  co_await check_things(source, selection, inventory);
-  // Large databases take longer than a token lasts.
-  if (selection.files) co_await check_files(source, co_await reach(), hosted, selection, inventory);
-  facts.owners = co_await list_other_owners(source);
-  facts.outside_database = co_await list_left_behind(source);
+  Facts facts = {.by_account = to.by_account};
+  const auto look = [&]() -> Task<> {
+    inventory = co_await take_inventory(source);
+    facts.all_files = inventory.files;
+    const Selection complete = co_await check_selection(source, selection, inventory);
+    co_await check_managed_schemas(source, baseline, inventory);
+    {
+      const Reader destination = co_await Reader::open(to.database);
+      co_await check_differences(source, destination, inventory);
+      facts.database_settings = co_await list_omitted_settings(source, destination);
+    }
+    co_await check_things(source, selection, inventory);
+    // Large databases take longer than a token lasts.
+    if (selection.files) co_await check_files(source, co_await reach(), hosted, selection, inventory);
+    facts.owners = co_await list_other_owners(source);
+    facts.outside_database = co_await list_left_behind(source);
 
-  facts.free_space = free_space(*manager->installation());
-  facts.needed_space = co_await blocking([&] { return needed_space(*manager->installation(), id); });
-  if (facts.needed_space <= facts.free_space)
-    co_await rehearse_import(loops, *manager, local, (co_await reach()).database, complete, facts);
+    facts.free_space = free_space(*manager->installation());
+    facts.needed_space = co_await blocking([&] { return needed_space(*manager->installation(), id); });
+    if (facts.needed_space <= facts.free_space)
+      co_await rehearse_import(loops, *manager, local, (co_await reach()).database, complete, facts);
+  };
+  co_await source.understood(look());
   if (selection.users)
     if (const auto trouble = co_await outcome(check_accounts(local, to.database)))
       facts.accounts = trouble->message();

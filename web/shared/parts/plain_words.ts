@@ -179,6 +179,8 @@ const words: Record<string, Meaning> = {
 
   own_database_failed:
     "This project’s database, or its copy on this computer, didn’t answer or refused a step. The details name PostgreSQL’s code for the reason, if it gave one.",
+  own_database_unclear:
+    "This project’s database answers otherwise than PostgreSQL does. SQL may have replaced one of its own functions.",
   hosted_database_gone:
     "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
   hosted_database_unclear:
