@@ -216,7 +216,7 @@ Header read_header(Source& file) {
 
 int work_factor(const std::string& text) {
   if (text.empty() || text.size() > 2 || text[0] == '0' || text.find_first_not_of("0123456789") != text.npos)
-    throw Error("the work factor makes no sense, or is too large");
+    throw named_error("no_backup", ": its work factor makes no sense");
   return std::stoi(text);
 }
 
@@ -224,15 +224,16 @@ int work_factor(const std::string& text) {
 std::string open_key(const Header& header, const std::string& passphrase, const Stretch& stretch) {
   const std::vector<std::string>& stanza = header.stanzas.front();
   const auto salt = stanza.size() == 4 ? from_unpadded(stanza[1]) : std::nullopt;
-  if (!salt || salt->size() != 16 || stanza[3].size() != 32) throw Error("the header makes no sense");
+  if (!salt || salt->size() != 16 || stanza[3].size() != 32)
+    throw named_error("no_backup", ": its header makes no sense");
   const int factor = work_factor(stanza[2]);
-  if (factor > largest_factor) throw Error("the work factor is too large");
+  if (factor > largest_factor) throw named_error("no_backup", ": its work factor is too large");
   std::string key;
   if (!Cipher(stretch(passphrase, purpose + *salt, factor), false).run({}, stanza[3], key))
-    throw Error("wrong passphrase");
+    throw named_error("wrong_passphrase", "; check the passphrase");
   if (!crypto::equal_secrets(crypto::hmac_sha256(derive(key, "", "header"), header.authenticated),
                              header.mac))
-    throw Error("the header was changed");
+    throw named_error("backup_damaged");
   return key;
 }
 
@@ -253,13 +254,7 @@ std::unique_ptr<Source> decrypt(const std::string& passphrase, Source& file, con
   const Header header = within(sentence_of("no_backup"), [&] { return read_header(file); });
   if (header.stanzas.size() != 1 || header.stanzas.front().front() != "scrypt")
     throw named_error("backup_unencrypted");
-  std::string key;
-  try {
-    key = open_key(header, passphrase, stretch);
-  } catch (const Error& error) {
-    if (error.code() == "too_much") throw;  // the passphrase may be right
-    throw Error::because(sentence_of("wrong_passphrase") + "; check the passphrase");
-  }
+  const std::string key = open_key(header, passphrase, stretch);
   std::string nonce(16, '\0');
   for (std::size_t got = 0; got < nonce.size();) {
     const std::size_t count = file.read(nonce.data() + got, nonce.size() - got);

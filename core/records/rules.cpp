@@ -143,7 +143,7 @@ void validate_function_secret(std::string_view name, std::string_view value) {
   bool letters =
       std::ranges::all_of(name, [](unsigned char c) { return c < 0x80 && (std::isalnum(c) || c == '_'); });
   if (std::ranges::count(reserved, name))
-    throw named_error("secret_name", ": each function has its own " + std::string(name));
+    throw named_error("secret_name", ": programs have their own use for " + std::string(name));
   if (name.empty() || name.size() > 256 || !letters || std::ranges::any_of(reserved_starts, starts))
     throw named_error("secret_name",
                       ": it has letters, digits and underscores, and doesn't begin with VOVERAZE_, DENO_, "
