@@ -168,8 +168,9 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
   if (!connection) {
     connection = std::make_shared<Connection>(options_);
     if (!co_await connection->open()) {
-      report(connection->failure());
-      failure = Rows::refused("08001", "The database can't be reached");
+      const std::string why = connection->failure().empty() ? "it gives no answer" : connection->failure();
+      report(why);
+      failure = Rows::refused("08001", "The database can't be reached: " + why);
     }
   }
   connection->address = turn.address;

@@ -341,7 +341,7 @@ Task<std::string> Session::prove() {
   if (!co_await send(answer("SCRAM-SHA-256", "n,," + first)) || !co_await receive(message, 30 * second))
     co_return failure_;
   if (message.kind != 'R' || message.body.size() < 4 || number_at(message.body, 0, 4) != 11)
-    co_return "the database refuses the password";
+    co_return "it refuses the password of " + login_.user;
 
   const std::string challenge(message.body.substr(4)), both = attribute(challenge, 'r');
   const auto salt = from_base64(attribute(challenge, 's'));
@@ -358,7 +358,7 @@ Task<std::string> Session::prove() {
   if (!co_await send(answer("", last + ",p=" + to_base64(proof))) || !co_await receive(message, 30 * second))
     co_return failure_;
   if (message.kind != 'R' || message.body.size() < 4 || number_at(message.body, 0, 4) != 12)
-    co_return "the database refuses the password";
+    co_return "it refuses the password of " + login_.user;
   if (!same_secret(attribute(message.body.substr(4), 'v'), expected))
     co_return "the database doesn't know the password";
   co_return "";
