@@ -2,6 +2,7 @@
 
 #include <sched.h>
 #include <seccomp.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdint>
@@ -41,6 +42,7 @@ static constexpr const char* allowed_calls[] = {
 };
 
 void confine() {
+  ::dup2(0, 2);  // where we are told of errors may be a terminal, which can be read
   const std::unique_ptr<void, decltype(&seccomp_release)> filter(seccomp_init(SCMP_ACT_ERRNO(EPERM)),
                                                                  seccomp_release);
   const auto set = [&](std::uint32_t answer, const char* name, auto... when) {
