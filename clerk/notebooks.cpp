@@ -51,17 +51,18 @@ const Json& find(const Entries& notebooks, const std::string& id) {
   return found->second;
 }
 
-// With the beginning of long descriptions, so that there is room for all.
+// With the beginning of long names and descriptions, so that there is room for all.
 Json list(const Entries& notebooks) {
   constexpr size_t most = 500;
   Json all = Json::array();
-  for (const auto& [id, notebook] : notebooks) {
-    auto* text = all.emplace_back(summary_of(notebook))["description"].get_ptr<std::string*>();
-    if (!text || text->size() <= most) continue;
-    size_t end = most;
-    while (!starts_character(*text, end)) --end;
-    text->replace(end, text->npos, "…");
-  }
+  for (const auto& [id, notebook] : notebooks)
+    for (Json& value : all.emplace_back(summary_of(notebook))) {
+      auto* text = value.get_ptr<std::string*>();
+      if (!text || text->size() <= most) continue;
+      size_t end = most;
+      while (!starts_character(*text, end)) --end;
+      text->replace(end, text->npos, "…");
+    }
   return all;
 }
 
