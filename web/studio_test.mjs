@@ -512,6 +512,26 @@ test("who can use rows and files is chosen, and holds", async () => {
   await apply();
   await see("Users can read and change their own rows. Everyone can read rows of films they see.");
   assert.equal(await shown("shows?hall=eq.blue"), 0);
+
+  // What a policy does counts, and not how it's called.
+  await open("SQL");
+  await run(
+    `alter policy "Users can read and change their own rows" on shows using (hall > '');
+    alter policy "Everyone can read rows of films they see" on shows using (true)`,
+    "Done",
+  );
+  await open("Tables");
+  await see(
+    "Signed-in users can read, add, edit and delete rows that “Users can read and change their own rows” allows. " +
+      "Everyone can read all rows.",
+  );
+  await press("Change access…");
+  await page.getByLabel(/^Signed-in users can/).uncheck();
+  await page.getByLabel("Users can read and change their own rows", { exact: true }).check();
+  await page.getByLabel("Everyone can read all rows").uncheck();
+  await page.getByLabel("Everyone can read rows of films they see").check();
+  await apply();
+  await see("Users can read and change their own rows. Everyone can read rows of films they see.");
   await open("SQL");
   await run(
     `create policy "In a blue hall" on shows as restrictive using (hall = 'blue');

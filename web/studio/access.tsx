@@ -5,6 +5,7 @@ import { useLoaded } from "../shared/parts/tasks";
 import { useCatalogue } from "./catalogue";
 import { name, run } from "./database";
 import {
+  isOffered,
   isOpen,
   offersFor,
   ownerOf,
@@ -31,24 +32,35 @@ interface AccessDialogProps {
 
 // Offers the usual policies beside those that there are.
 function AccessDialog({ place, access, onDone, onClose }: AccessDialogProps) {
-  const policies = policiesFor(place, access);
-  const [now] = useState(() => policies.map((policy) => sentenceOf(place, policy)));
-  const [chosen, choose] = useState(now);
-  const offers = offersFor(place);
-  const others = policies.filter(
-    (policy) => !offers.some(({ sentence }) => sentence === sentenceOf(place, policy)),
-  );
-  const limits = others.filter(({ permissive }) => permissive === "RESTRICTIVE");
-  const sentences = [
-    ...offers.map(({ sentence }) => sentence),
-    ...new Set(others.map((policy) => sentenceOf(place, policy))),
-  ];
-  const taken = access.policies.map(({ policyname }) => policyname);
-  const added = offers.filter(({ sentence }) => chosen.includes(sentence) && !now.includes(sentence));
+  const [items] = useState(() => {
+    const offers = offersFor(place);
+    const policies = policiesFor(place, access);
+    const others = policies.filter((policy) => !offers.some((offer) => isOffered(offer, policy)));
+    return [
+      ...offers
+        .map((offer) => ({
+          text: offer.sentence,
+          offer,
+          policies: policies.filter((policy) => isOffered(offer, policy)),
+        }))
+        .filter(({ offer, policies }) => !offer.isRare || policies.length),
+      ...others.map((policy) => ({
+        text:
+          sentenceOf(place, access, policy) +
+          (policy.permissive === "RESTRICTIVE" ? " (limits the others)" : ""),
+        offer: undefined,
+        policies: [policy],
+      })),
+    ];
+  });
+  const [chosen, choose] = useState(items.filter(({ policies }) => policies.length));
+  const dropped = items.filter((item) => !chosen.includes(item)).flatMap(({ policies }) => policies);
+  const added = chosen.flatMap(({ offer, policies }) => (offer && !policies.length ? [offer] : []));
+  const taken = access.policies
+    .filter((policy) => !dropped.includes(policy))
+    .map(({ policyname }) => policyname);
   const sql = [
-    ...policies
-      .filter((policy) => !chosen.includes(sentenceOf(place, policy)))
-      .map(({ policyname }) => `drop policy ${name(policyname)} on ${nameOf(place)};`),
+    ...dropped.map(({ policyname }) => `drop policy ${name(policyname)} on ${nameOf(place)};`),
     ...(access.guarded ? [] : [`alter table ${nameOf(place)} enable row level security;`]),
     ...(added.length && !access.authenticated.length // where somebody has taken away all rights
       ? [`grant select, insert, update, delete on ${nameOf(place)} to anon, authenticated;`]
@@ -66,17 +78,16 @@ function AccessDialog({ place, access, onDone, onClose }: AccessDialogProps) {
     >
       <fieldset>
         <legend>What do you allow?</legend>
-        {sentences.map((sentence) => (
-          <label key={sentence} className="option">
+        {items.map((item, index) => (
+          <label key={index} className="option">
             <input
               type="checkbox"
-              checked={chosen.includes(sentence)}
+              checked={chosen.includes(item)}
               onChange={({ target }) =>
-                choose(target.checked ? [...chosen, sentence] : chosen.filter((one) => one !== sentence))
+                choose(target.checked ? [...chosen, item] : chosen.filter((one) => one !== item))
               }
             />
-            {sentence}
-            {limits.some((policy) => sentenceOf(place, policy) === sentence) && " (limits the others)"}
+            {item.text}
           </label>
         ))}
       </fieldset>

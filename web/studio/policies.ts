@@ -1,6 +1,15 @@
 // Who can use the rows of a table, or the files of a bucket, by the project's API: its policies. The usual ones are
-// offered as sentences, which become their names. So the pages say what stands there, and guess nothing.
-import { isOwner, referencesOf, refersToUsers, tablesKnown, targetOf, type Table } from "./catalogue";
+// offered as sentences, and the pages say these of policies that are just so. They say of others who can do what, as
+// far as a name allows it, and guess nothing.
+import {
+  isOwner,
+  referencesOf,
+  refersToUsers,
+  tablesKnown,
+  targetOf,
+  type Column,
+  type Table,
+} from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look, name } from "./database";
 import { nameOf } from "./rows";
@@ -20,19 +29,24 @@ export const listed = (texts: string[]) => new Intl.ListFormat("en-GB").format(t
 
 export interface Offer {
   sentence: string;
-  clauses: string; // for what and for whom: " for select"
+  deeds: "ALL" | "SELECT";
+  role: "authenticated" | "public";
   condition: string;
-  check?: string; // what has to hold besides for new and changed rows
+  checks: string[]; // what else new and changed rows need
   before?: string | false; // what it takes
+  isRare?: boolean; // offered only where it is there already
 }
 
-const user = "(select auth.uid())";
-
-// The database lets names have 63 bytes, and the longest sentences leave 15 for that of a table or column.
-const bytesIn = (text: string) => new TextEncoder().encode(text).length;
-const cut = (text: string, most: number): string =>
-  bytesIn(text) <= most ? text : cut([...text].slice(0, -1).join(""), most);
-const short = (name: string) => (bytesIn(name) <= 15 ? name : cut(name, 12) + "…");
+// Conditions stand here as the database gives them back, so that a policy is known by what it does.
+const user = "( SELECT auth.uid() AS uid)";
+const equal = (one: string, other: string) => `(${one} = ${other})`;
+const every = (conditions: string[]) =>
+  conditions.length > 1 ? `(${conditions.join(" AND ")})` : (conditions[0] ?? "true");
+const valueOf = (place: string, { format }: Column) => (format === "varchar" ? `(${place})::text` : place);
+const isHis = (place: string, owner: Column) =>
+  equal(valueOf(place, owner), isText(owner) ? `(${user})::text` : user);
+const within = ({ bucket }: Place) =>
+  bucket === undefined ? [] : [equal("bucket_id", `${literal(bucket)}::text`)];
 
 // The column that says whose row it is.
 export const ownerOf = (table: Pick<Place, "schema" | "name" | "columns" | "relationships">) =>
@@ -41,89 +55,104 @@ export const ownerOf = (table: Pick<Place, "schema" | "name" | "columns" | "rela
   table.columns.find(({ name }) => name === "user_id");
 
 // Whose rows of another table decide here: `here` is what one of them has in `there`.
-function sharedBy(table: Table, there: string, here: string) {
+function sharedBy(table: Table, there: Column, here: string) {
+  const at = (column: Column) => `${name(table.name)}.${name(column.name)}`;
+  const exists = (...conditions: string[]) =>
+    `(EXISTS ( SELECT\n   FROM ${nameOf(table)}\n  WHERE ${every(conditions)}))`;
   const owner = ownerOf(table);
-  const rows = `exists (select from ${nameOf(table)} where ${name(table.name)}.${name(there)} = ${here}`;
-  return {
-    table: short(table.name),
-    own:
-      owner &&
-      `${rows} and ${name(table.name)}.${name(owner.name)} = ${user}${isText(owner) ? "::text" : ""})`,
-    seen: rows + ")",
-  };
+  const same = equal(valueOf(at(there), there), here);
+  return { table: table.name, seen: exists(same), own: owner && exists(same, isHis(at(owner), owner)) };
 }
 
 export function offersFor(place: Place): Offer[] {
   const { bucket } = place;
   const [things, read, change] =
     bucket === undefined ? ["rows", "read", "read and change"] : ["files", "see", "see, upload and delete"];
-  const within = bucket === undefined ? "" : `bucket_id = ${literal(bucket)}`;
-  const offer = (who: string, deed: string, which: string, condition = ""): Offer => ({
+  const offer = (who: "Users" | "Everyone", deed: string, which: string, condition?: string): Offer => ({
     sentence: `${who} can ${deed} ${which}`,
-    clauses: (deed === read ? " for select" : "") + (who === "Users" ? " to authenticated" : ""),
-    condition: [within, condition].filter(Boolean).join(" and ") || "true",
+    deeds: deed === read ? "SELECT" : "ALL",
+    role: who === "Users" ? "authenticated" : "public",
+    condition: every([...within(place), ...(condition ? [condition] : [])]),
+    checks: [],
   });
-  const all = [offer("Users", change, `all ${things}`), offer("Users", read, `all ${things}`)];
-  const everyone = offer("Everyone", read, `all ${things}`);
-  const ofShared = ({ table, seen }: ReturnType<typeof sharedBy>) =>
-    offer("Everyone", read, `${things} of ${table} they see`, seen);
+  const toAll = [offer("Users", change, `all ${things}`), offer("Users", read, `all ${things}`)];
+  const toEveryone = offer("Everyone", read, `all ${things}`);
   if (bucket !== undefined) {
-    const photos = tablesKnown().flatMap((table) =>
+    const tables = tablesKnown().filter(({ schema, name }) => schema === "public" && name !== place.name);
+    const photos = tables.flatMap((table) =>
       table.columns
-        .filter((column) => table.schema === "public" && column.is_unique && isText(column))
-        .map((column) => ofShared(sharedBy(table, column.name, "objects.name"))),
+        .filter((column) => column.is_unique && isText(column))
+        .map((column) => sharedBy(table, column, "objects.name")),
     );
-    const own = offer("Users", change, "their own files", `owner_id = ${user}::text`);
-    return [own, ...all, ...photos.slice(0, 3), everyone];
+    return [
+      offer("Users", change, "their own files", equal("owner_id", `(${user})::text`)),
+      ...toAll,
+      ...photos.map(({ table, seen }, index) => ({
+        ...offer("Everyone", read, `files of ${table} they see`, seen),
+        isRare: index > 2,
+      })),
+      toEveryone,
+    ];
   }
 
   const owner = ownerOf(place);
-  const mine = `${name(owner?.name ?? "user_id")} = ${user}${owner && isText(owner) ? "::text" : ""}`;
   const before = !owner
     ? "add user_id uuid default auth.uid() references auth.users on delete set null"
     : owner.default_value === null && `alter ${name(owner.name)} set default auth.uid()`;
   const keys = referencesOf(place).filter(({ source_columns: [, second] }) => !second);
-  const shared = place.columns.flatMap(({ name: column, is_nullable }) => {
-    const key = keys.find(({ source_columns }) => source_columns[0] === column);
+  const shared = place.columns.flatMap((column) => {
+    const key = keys.find(({ source_columns }) => source_columns[0] === column.name);
     const target = key && targetOf(key);
-    if (!target || target.name === place.name || refersToUsers(place, column)) return [];
-    const here = `${name(place.name)}.${name(column)}`;
-    return { ...sharedBy(target, key.target_columns[0]!, here), none: is_nullable && `${here} is null` };
+    const there = target?.columns.find(({ name }) => name === key!.target_columns[0]);
+    if (!there || target!.name === place.name || refersToUsers(place, column.name)) return [];
+    const here = `${name(place.name)}.${name(column.name)}`;
+    return { column, ...sharedBy(target!, there, valueOf(here, column)) };
   });
-  const first = shared.find(({ none }) => !none) ?? shared[0]; // to which a row belongs
-  const mark = place.columns.find(({ format }) => format === "bool");
+  const first = shared.find(({ column }) => !column.is_nullable) ?? shared[0]; // to which a row belongs
+  const marks = place.columns.filter(({ format }) => format === "bool");
   return [
     {
-      ...offer("Users", change, "their own rows", mine),
+      ...offer(
+        "Users",
+        change,
+        "their own rows",
+        owner ? isHis(name(owner.name), owner) : equal("user_id", user),
+      ),
       // Nobody adds to what he can't see.
-      check: shared.map(({ none, seen }) => ` and ${none ? `(${none} or ${seen})` : seen}`).join(""),
+      checks: shared.map(({ column, seen }) => `((${name(column.name)} IS NULL) OR ${seen})`),
       before: before && `alter table ${nameOf(place)} ${before};\n`,
     },
-    ...(first?.own ? [offer("Users", change, `rows of their own ${first.table}`, first.own)] : []),
-    ...(first ? [offer("Users", change, `rows of ${first.table} they see`, first.seen)] : []),
-    ...all,
-    ...(first ? [ofShared(first)] : []),
-    ...(mark && !first
-      ? [offer("Everyone", read, `rows where ${short(mark.name)} is true`, name(mark.name))]
-      : []),
-    everyone,
+    ...shared.flatMap((one) =>
+      [
+        ...(one.own ? [offer("Users", change, `rows of their own ${one.table}`, one.own)] : []),
+        offer("Users", change, `rows of ${one.table} they see`, one.seen),
+        offer("Everyone", read, `rows of ${one.table} they see`, one.seen),
+      ].map((offer) => ({ ...offer, isRare: one !== first })),
+    ),
+    ...toAll,
+    ...marks.map((mark, index) => ({
+      ...offer("Everyone", read, `rows where ${mark.name} is true`, name(mark.name)),
+      isRare: index > 0 || Boolean(first),
+    })),
+    toEveryone,
   ];
 }
 
-// The policies for the files of all buckets lie in one table. So there, the sentences stand behind the bucket's name.
+// A name that no other policy has. The database lets it have 63 bytes, and keeps those for all buckets in one table.
 function titleOf({ bucket }: Place, sentence: string, taken: string[]) {
-  if (bucket === undefined) return sentence;
-  const start = cut(bucket.replaceAll(":", ""), 59 - bytesIn(sentence));
-  for (let number = 1; ; number++) {
-    const title = `${start}${number > 1 ? number : ""}: ${sentence}`;
+  let start = bucket === undefined ? sentence : `${bucket}: ${sentence}`;
+  while (new TextEncoder().encode(start).length > 59) start = [...start].slice(0, -1).join("");
+  for (let title = start, number = 2; ; title = `${start} ${number++}`)
     if (!taken.includes(title)) return title;
-  }
 }
 
-export function sqlOf(place: Place, { sentence, clauses, condition, check, before }: Offer, taken: string[]) {
-  const policy = `create policy ${name(titleOf(place, sentence, taken))} on ${nameOf(place)}${clauses}`;
-  const using = `\n  using (${condition})`;
-  return `${before || ""}${policy}${using}${check ? `\n  with check (${condition}${check})` : ""};`;
+export function sqlOf(place: Place, offer: Offer, taken: string[]) {
+  const { sentence, deeds, role, condition, checks, before } = offer;
+  const title = titleOf(place, sentence, taken);
+  const clauses = (deeds === "SELECT" ? " for select" : "") + (role === "public" ? "" : ` to ${role}`);
+  const inside = (condition: string) => (condition.startsWith("(") ? condition : `(${condition})`);
+  const check = checks.length ? `\n  with check ${every([condition, ...checks])}` : "";
+  return `${before || ""}create policy ${name(title)} on ${nameOf(place)}${clauses}\n  using ${inside(condition)}${check};`;
 }
 
 // --------------------------------------------------------------------------------------- What there is
@@ -185,25 +214,44 @@ const isElsewhere = ({ bucket }: Place, { qual, with_check }: Policy) =>
 export const policiesFor = (place: Place, { policies }: Access) =>
   policies.filter((policy) => !isElsewhere(place, policy));
 
-const deeds: Record<string, string> = {
-  ALL: "read and change",
-  SELECT: "read",
-  INSERT: "add",
-  UPDATE: "edit",
-  DELETE: "delete",
+// Whether the policy is the offered one, whatever it's called. Tables that refer to more than they did then need
+// more for new rows.
+export const isOffered = ({ deeds, role, condition, checks }: Offer, policy: Policy) =>
+  policy.permissive === "PERMISSIVE" &&
+  policy.cmd === deeds &&
+  policy.roles.join() === role &&
+  policy.qual === condition &&
+  [null, ...["", ...checks].map((_, count) => every([condition, ...checks.slice(0, count)]))].includes(
+    policy.with_check,
+  );
+
+const deeds: Record<string, string[]> = {
+  ALL: ["read", "add", "edit", "delete"],
+  SELECT: ["read"],
+  INSERT: ["add"],
+  UPDATE: ["edit"],
+  DELETE: ["delete"],
 };
 
-// What it says, without the bucket's name in front. Where that isn't who can do what, this much is known.
-export function sentenceOf({ bucket }: Place, { policyname, permissive, cmd, roles }: Policy) {
-  const [, start = "", sentence = ""] = /^([^:]+?)\d*: (.*)$/s.exec(policyname) ?? [];
-  const said = start && bucket?.replaceAll(":", "").startsWith(start) ? sentence : policyname;
-  if (permissive === "RESTRICTIVE" || / can /.test(said)) return said;
-  const [isForVisitors, isForUsers] = ["anon", "authenticated"].map((role) =>
-    roles.some((each) => each === role || each === "public"),
-  );
-  const users = isForVisitors ? "Everyone" : "Signed-in users";
-  const who = isForUsers ? users : isForVisitors ? "Visitors" : `Who has the role ${roles.join(" or ")}`;
-  return `${who} can ${deeds[cmd]} ${bucket === undefined ? "rows" : "files"} that “${said}” allows`;
+// Who can do what by the policy, as far as rights go. What the Studio doesn't offer, its name alone tells.
+export function sentenceOf(place: Place, access: Access, policy: Policy) {
+  const { policyname, permissive, cmd, roles } = policy;
+  if (permissive === "RESTRICTIVE") return `“${policyname}”`;
+  const all = deeds[cmd]!;
+  const isFor = (...some: string[]) => roles.some((role) => role === "public" || some.includes(role));
+  const users = isFor("authenticated") ? all.filter((deed) => access.authenticated.includes(deed)) : [];
+  const visitors = isFor("anon") ? all.filter((deed) => access.anon.includes(deed)) : [];
+  const offer = offersFor(place).find((offer) => isOffered(offer, policy));
+  if (offer && users.length === all.length && (offer.role !== "public" || visitors.length === all.length))
+    return offer.sentence;
+  const say = (who: string, able: string[]) => (able.length ? [`${who} can ${listed(able)}`] : []);
+  const said = !isFor("anon", "authenticated")
+    ? say(`Who has the role ${roles.join(" or ")}`, all)
+    : String(users) === String(visitors)
+      ? say("Everyone", users)
+      : [...say("Signed-in users", users), ...say(users.length ? "visitors" : "Visitors", visitors)];
+  const things = place.bucket === undefined ? "rows" : "files";
+  return `${said.join(", and ") || "Nobody can use"} ${things} that “${policyname}” allows`;
 }
 
 // The policy that lets everybody do everything, if there is one, whatever its name says.
@@ -215,7 +263,7 @@ const policyForAll = (place: Place, access: Access) => {
       !isLimited &&
       cmd === "ALL" &&
       roles.some((role) => role === "public" || role === "anon") &&
-      [qual, with_check ?? qual].every((text) => /^(true|\(bucket_id = '[^']*'::text\))$/.test(text ?? "")),
+      [qual, with_check ?? qual].every((text) => text === "true" || text === every(within(place))),
   );
 };
 
@@ -248,16 +296,14 @@ export function sayAccess(place: Place, access: Access) {
   const say = (kind: Policy["permissive"]) =>
     policiesFor(place, access)
       .filter(({ permissive }) => permissive === kind)
-      .map((policy) => sentenceOf(place, policy));
+      .map((policy) => sentenceOf(place, access, policy));
   const [allowing, limiting] = [say("PERMISSIVE"), say("RESTRICTIVE")];
   return [
     ...(isPublic ? ["Everyone who has a file’s link can open it"] : []),
     ...(allowing.length
       ? allowing
       : [`No policy lets anybody ${isPublic ? "list or change" : "use"} these ${things}`]),
-    ...(allowing.length && limiting.length
-      ? [`All of this is limited by “${limiting.join("” and “")}”`]
-      : []),
+    ...(allowing.length && limiting.length ? [`All of this is limited by ${listed(limiting)}`] : []),
     "",
   ]
     .join(". ")
