@@ -1,5 +1,5 @@
-// Failures by name: one list for who throws them, for who tells them apart, and for the pages, which read
-// this text and have plain words for each (web/shared/parts/plain_words.ts). Answers and records hold nothing
+// Failures by name: one list for who throws them, for who tells them apart, and for the pages, which have
+// plain words for each (web/shared/parts/plain_words.ts). Answers and records hold nothing
 // but a sentence, so that is written here alone, and no two failures share one.
 //
 //   throw named_error("not_running");

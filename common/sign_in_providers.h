@@ -1,6 +1,5 @@
 // Everybody who vouches for people that sign in to a project: one list for the service that asks them, for
-// the settings and for the pages, which read names and titles out of this text. What is special about one
-// stands in his row.
+// the settings and for the pages. What is special about one stands in his row.
 #pragma once
 
 #include <string_view>

@@ -2,7 +2,7 @@
 import { useState } from "react";
 import * as api from "./hosted_api";
 import { Field, Switch } from "../../shared/parts/parts";
-import { ownUrls, providers } from "../projects/sign_in_settings";
+import { providers } from "../projects/sign_in_settings";
 
 export const toggled = (all: string[], one: string, on: boolean) =>
   on ? [...all, one] : all.filter((each) => each !== one);
@@ -51,6 +51,7 @@ interface CredentialsProps {
 }
 
 function CredentialsFields({ provider, value, onChange }: CredentialsProps) {
+  const { ownUrl } = providers[provider]!;
   const text = (name: keyof api.Credentials) => ({
     value: value[name],
     onChange: (text: string) => onChange({ ...value, [name]: text }),
@@ -59,9 +60,7 @@ function CredentialsFields({ provider, value, onChange }: CredentialsProps) {
     <div className="inner">
       <Field label="Client ID" required {...text("clientId")} />
       <Field label="Client secret" type="password" autoComplete="new-password" required {...text("secret")} />
-      {ownUrls[provider] && (
-        <Field label={ownUrls[provider]} type="url" required={provider === "keycloak"} {...text("url")} />
-      )}
+      {ownUrl && <Field label={ownUrl} type="url" required={provider === "keycloak"} {...text("url")} />}
     </div>
   );
 }
@@ -108,7 +107,7 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
         />
       )}
       {shown.map((name) => {
-        const title = providers[name] ?? name;
+        const title = providers[name]?.title ?? name;
         const own = options.providers.includes(name);
         const on = selection.oauthProviders.includes(name);
         return (
@@ -150,7 +149,7 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
           .filter((name) => !shown.includes(name))
           .map((name) => (
             <option key={name} value={name}>
-              {providers[name] ?? name}
+              {providers[name]?.title ?? name}
             </option>
           ))}
       </select>

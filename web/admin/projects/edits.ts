@@ -2,7 +2,7 @@
 // what others save meanwhile shows through wherever the user typed nothing.
 import type { Project, ProviderUpdate, UpdateProject } from "../../shared/backend/records";
 import { draftOf, type Edits, type Value } from "../../shared/backend/store";
-import { failures } from "../../shared/parts/failures";
+import { failures, type FailureName } from "../../shared/parts/failures";
 
 const list = (value: Value) =>
   String(value)
@@ -58,8 +58,8 @@ export const isEdited = (project: Project) =>
 export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
   Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));
 
-// Which of the changed settings a refusal can be about, by its name in common/failures.h
-const refusals: [names: RegExp, refusals: string[]][] = [
+// Which of the changed settings a refusal can be about
+const refusals: [names: RegExp, refusals: FailureName[]][] = [
   [/^siteUrl$/, ["site_url"]],
   [/^redirectUrls$/, ["too_many_redirect_urls"]],
   [/^(siteUrl|redirectUrls|.*\.url)$/, ["no_url", "inexact_url", "unclean_url"]],
@@ -76,7 +76,7 @@ const refusals: [names: RegExp, refusals: string[]][] = [
   [/\.url$/, ["realm_url_missing", "provider_url_fixed"]],
 ];
 export function refusedIn(edits: Edits, failure: string) {
-  const names = refusals.find(([, all]) => all.some((name) => failure.includes(failures.get(name)!)))?.[0];
+  const names = refusals.find(([, all]) => all.some((name) => failure.includes(failures[name])))?.[0];
   return Object.keys(edits).filter((name) => names?.test(name));
 }
 

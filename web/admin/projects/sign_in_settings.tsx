@@ -1,18 +1,11 @@
 // Settings of the sign-in that a project offers to its own users.
-import list from "../../../common/sign_in_providers.h?raw";
+import known from "../../known.json";
 import type { Bind } from "./edits";
 import { Copy, Field, Section, Switch } from "../../shared/parts/parts";
 import type { Project } from "../../shared/backend/records";
 
-// Each by its name in the settings; the second list has those who may have an address of their own.
-const rows = [...list.matchAll(/\.name = "(\w+)", \.title = "([^"]+)",(?: \.own_url = "([^"]+)")?/g)];
-const titled = (column: number) =>
-  Object.fromEntries(rows.flatMap((row) => (row[column] ? [[row[1]!, row[column]]] : [])).sort()) as Record<
-    string,
-    string
-  >;
-export const providers = titled(2);
-export const ownUrls = titled(3);
+// By their names in the settings
+export const providers: Record<string, { title: string; ownUrl: string }> = known.providers;
 
 // Secrets are replaced or forgotten, never shown.
 function SecretField({
@@ -129,10 +122,13 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
           {names.filter(isShown).map((name) => (
             <details key={name} open={bind.touched(name)}>
               <summary>
-                {providers[name]}
+                {providers[name]!.title}
                 {bind.truth(name + ".enabled").checked && <span className="state running">On</span>}
               </summary>
-              <Switch label={`Allow sign-in with ${providers[name]}`} {...bind.truth(name + ".enabled")} />
+              <Switch
+                label={`Allow sign-in with ${providers[name]!.title}`}
+                {...bind.truth(name + ".enabled")}
+              />
               <Field label="Client ID" {...bind.text(name + ".clientId")} />
               <SecretField
                 bind={bind}
@@ -141,9 +137,11 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
                 forget={name + ".clearSecret"}
                 stored={project.auth.providers[name]?.hasSecret ?? false}
               />
-              {ownUrls[name] && <Field label={ownUrls[name]} type="url" {...bind.text(name + ".url")} />}
+              {providers[name]!.ownUrl && (
+                <Field label={providers[name]!.ownUrl} type="url" {...bind.text(name + ".url")} />
+              )}
               <div>
-                <p className="hint">Redirect URL to enter at {providers[name]}:</p>
+                <p className="hint">Redirect URL to enter at {providers[name]!.title}:</p>
                 <p className="value">
                   <code>{address}</code>
                   <Copy what="redirect URL" text={() => address} />
@@ -163,7 +161,7 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
           .filter((name) => !isShown(name))
           .map((name) => (
             <option key={name} value={name}>
-              {providers[name]}
+              {providers[name]!.title}
             </option>
           ))}
       </select>

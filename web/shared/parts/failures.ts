@@ -1,9 +1,8 @@
-import list from "../../../common/failures.h?raw";
+import known from "../../known.json";
 
 // The application's own sentences, by the failures' names
-export const failures = new Map(
-  [...list.matchAll(/^ +\{"(\w+)", "(.+)"\},$/gm)].map((row) => [row[1]!, row[2]!]),
-);
+export const { failures } = known;
+export type FailureName = keyof typeof failures;
 
 // By what the pages tell one failure from another. plain_words.ts has what they mean to people.
 const kinds = {
@@ -41,9 +40,9 @@ const kinds = {
   signInOver: ["sign_in_expired", "sign_in_gone", "sign_in_unusable", "account_unusable"],
   starting: ["starting"],
   uploadGone: ["upload_gone"],
-};
+} satisfies Record<string, FailureName[]>;
 
 export const isAbout = (failure: string | Error | null | undefined, what: keyof typeof kinds) => {
   const text = failure instanceof Error ? failure.message : failure;
-  return kinds[what].some((name) => text?.includes(failures.get(name)!));
+  return kinds[what].some((name) => text?.includes(failures[name]));
 };

@@ -1,7 +1,7 @@
 // What failures mean to people who don't know how Kivo Desktop works inside.
 import type { Project } from "../backend/records";
 import { Quoted } from "../backend/request";
-import { failures } from "./failures";
+import { failures, type FailureName } from "./failures";
 
 const again = "Try again in a moment.";
 const full = "The disk is full. Free up some space, then try again.";
@@ -22,8 +22,7 @@ const damaged = ({ dataDirectory }: Project) =>
 
 type Meaning = string | ((project: Project, failure: string) => string);
 
-// By their names in common/failures.h
-const words: Record<string, Meaning> = {
+const words: { [name in FailureName]?: Meaning } = {
   not_running: "The project isn’t running.",
   port_in_use: (_, failure) =>
     `Another program is using ${/port \d+/.exec(failure)?.[0] ?? "a port"}, which this project’s database needs. Close that program, then start the project again.`,
@@ -243,7 +242,7 @@ const meanings: [part: string, meaning: Meaning][] = [
 ];
 
 const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => [
-  failures.get(name)!,
+  failures[name as FailureName],
   meaning,
 ]);
 
@@ -272,16 +271,20 @@ const ofProjects: [part: string, meaning: string][] = [
 ];
 
 // What was taken back needs its cause, too, unless that says no more.
-const takenBack = ["settings_taken_back", "deployment_taken_back", "project_ended_by_deployment"];
+const takenBack: FailureName[] = [
+  "settings_taken_back",
+  "deployment_taken_back",
+  "project_ended_by_deployment",
+];
 
 // None for what is plain already. Where a failure tells its causes, what it begins with counts.
 export function inPlainWords(failure: string | Error, project?: Project): string | undefined {
   const text = typeof failure === "string" ? failure : failure.message;
   if (failure instanceof Quoted) return ofProjects.find(([part]) => text.includes(part))?.[1];
-  const outcome = takenBack.find((name) => text.startsWith(failures.get(name)!));
+  const outcome = takenBack.find((name) => text.startsWith(failures[name]));
   if (outcome && text.includes(": ")) {
     const cause = text.slice(text.indexOf(": ") + 2);
-    const meaning = cause.includes(failures.get("failed_start")!) ? "" : inPlainWords(cause, project);
+    const meaning = cause.includes(failures.failed_start) ? "" : inPlainWords(cause, project);
     return `${words[outcome] as string} ${meaning ?? ""}`.trim();
   }
   const place = ([part]: [string, unknown]) => text.indexOf(part);
