@@ -111,9 +111,13 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
   await page.getByLabel("Allow sign-in with GitHub").check();
   await page.getByLabel("Client ID").fill("our id");
   await page.getByLabel("Client secret").fill("our secret");
+  await page.getByLabel("Largest file").fill("100");
+  await page.getByLabel("Resized images").check();
   await press("Save");
   await see("Saved.");
-  const [{ auth }] = await projects();
+  const [{ auth, storage }] = await projects();
+  const features = { imageTransformation: { enabled: true }, s3Protocol: { enabled: false } };
+  assert.deepEqual(storage, { fileSizeLimit: 100 << 20, features });
   assert.deepEqual(auth.providers, {
     github: { enabled: true, clientId: "our id", url: "", hasSecret: true },
   });

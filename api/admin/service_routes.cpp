@@ -4,7 +4,6 @@
 
 #include "api/admin/gateway.h"
 #include "api/admin/studio.h"
-#include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/http/url.h"
 #include "common/text.h"
@@ -252,13 +251,6 @@ Task<Response> call(App& app, Request& request, Translate translate) {
   co_return done ? shape(answer, call.answer, storage) : refusal(answer);
 }
 
-// What files the project takes. Only assistants change it.
-Task<Response> show_storage_settings(App& app, Request& request) {
-  const std::string project = project_of(request);
-  co_return answer(
-      co_await blocking([&] { return record::to_json(app.manager->storage_settings(project)); }));
-}
-
 }  // namespace
 
 void add_service_routes(http::Router& router, App& app) {
@@ -274,8 +266,6 @@ void add_service_routes(http::Router& router, App& app) {
     on("/api/platform/auth/{ref}" + parts, users_call);
   }
   on("/api/platform/projects/{ref}/api/{service}", api_call);
-  router.on("GET", "/api/platform/projects/{ref}/config/storage",
-            studio_api(app, std::bind(show_storage_settings, std::ref(app), _1)));
 }
 
 }  // namespace kivo::admin

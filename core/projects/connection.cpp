@@ -1,6 +1,8 @@
 #include "core/projects/connection.h"
 
+#include "common/error.h"
 #include "common/text.h"
+#include "core/records/storage_settings.h"
 
 namespace kivo::projects {
 
@@ -29,6 +31,15 @@ ConnectionDetails without_secrets(const records::Project& project, const std::st
   };
 }
 
+// Damaged settings keep the project from its start, which says so, and not the pages.
+StorageSettings storage_of(const records::ProjectView& project) {
+  try {
+    return records::read_storage_settings(project.data_directory);
+  } catch (const Error&) {
+    return {};
+  }
+}
+
 }  // namespace
 
 ConnectionDetails connection_details(const records::Project& project, const std::string& api_url,
@@ -49,6 +60,7 @@ ConnectionDetails connection_details(const records::ProjectView& project) {
 Json listed(const records::ProjectView& project) {
   Json shown = record::to_json(project);
   shown["connections"] = record::to_json(connection_details(project));
+  shown["storage"] = record::to_json(storage_of(project));
   shown["databasePorts"] = Json::array();
   for (const auto& [number, title, hint, settings] : records::database_ports)
     if (const std::uint16_t port = project.*number)

@@ -188,7 +188,9 @@ class Manager {
   Task<> launch(Project project, Purpose purpose);
   Task<> admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                const std::string& token, const FunctionPlan& functions);
-  Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
+  Task<> apply_through_runtime(const Turn& turn, Project previous, Project next,
+                               std::optional<StorageSettings> storage);
+  Task<> write_storage_settings(const std::string& project, const StorageSettings& settings);
   Task<> restart_with(const Turn& turn, Project next, bool stays);
   Task<> replace_lost_secrets(const Turn& turn, std::string password);
   Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);

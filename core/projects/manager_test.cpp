@@ -211,9 +211,11 @@ TEST_F(Managed, SettingsThatDoNotWorkAreTakenBack) {
   const std::string id = create().id;
   misbehave(id, "refuse");
   EXPECT_THAT(
-      refusal(manager->update(id, {.database_password = other_password})),
+      refusal(manager->update(
+          id, {.database_password = other_password, .storage = StorageSettings{.file_size_limit = 5}})),
       testing::StartsWith("Settings update failed; previous settings were restored or queued for recovery: "
                           "Runtime exited before it was ready"));
+  EXPECT_EQ(manager->storage_settings(id), StorageSettings());
   EXPECT_EQ(manager->get(id).state, State::error);
   EXPECT_EQ(manager->get(id).last_error, "Settings update failed; start the project to finish recovery");
   EXPECT_EQ(refusal(manager->update(id, {.name = "New"})),

@@ -56,6 +56,7 @@ Task<ProjectView> Manager::update(const Turn& turn, UpdateProject request) {
   next.auto_start = request.auto_start.value_or(next.auto_start);
   if (request.database_password)
     request.database_password = records::validate_password(*request.database_password);
+  if (request.storage) records::validate_storage_settings(*request.storage);
 
   const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   secrets::Secrets next_secrets = secrets;
@@ -65,7 +66,10 @@ Task<ProjectView> Manager::update(const Turn& turn, UpdateProject request) {
 
   const bool new_secrets =
       request.database_password || next_secrets != secrets || next.site_url != project.site_url;
-  if (!new_secrets && next.auth == project.auth && next.public_api_url == project.public_api_url) {
+  const bool new_storage = request.storage && project.state == State::running;
+  if (!new_secrets && !new_storage && next.auth == project.auth &&
+      next.public_api_url == project.public_api_url) {
+    if (request.storage) co_await write_storage_settings(id, *request.storage);
     co_await registry_.save_settings(next);
     routes_->change(next.hostname,
                     [&](gateway::Route& route) { route.allowed_origins = next.allowed_origins; });
@@ -76,7 +80,7 @@ Task<ProjectView> Manager::update(const Turn& turn, UpdateProject request) {
     co_await registry_.retire({next.credential_ref, id});
     co_await blocking([&] { installation_->secrets->put(next.credential_ref, next_secrets); });
   }
-  co_await apply_through_runtime(turn, project, std::move(next));
+  co_await apply_through_runtime(turn, project, std::move(next), request.storage);
   co_return get(id);
 }
 
@@ -110,16 +114,28 @@ Task<> Manager::replace_lost_secrets(const Turn& turn, std::string password) {
   co_await registry_.complete_update(id);
 }
 
-Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next) {
+Task<> Manager::write_storage_settings(const std::string& project, const StorageSettings& settings) {
+  return blocking(
+      [=, this] { records::write_storage_settings(registry_.project_directory(project), settings); });
+}
+
+Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next,
+                                      std::optional<StorageSettings> storage) {
   const bool was_running = previous.state == State::running;
   next.state = State::updating;
   co_await registry_.journal({previous, next});
+  StorageSettings before;  // as they are in a new project, where these can't be read
+  if (storage) {
+    co_await outcome(blocking([&] { before = storage_settings(next.id); }));
+    co_await write_storage_settings(next.id, *storage);
+  }
   const auto failure = co_await outcome(restart_with(turn, next, was_running));
   if (!failure) co_return;
 
   // When the start has finished the update, it holds. When the application closes, its next run goes on.
   if (!registry_.pending(next.id) || closing()) throw *failure;
   previous.state = State::stopped;
+  if (storage) co_await write_storage_settings(next.id, before);
   co_await restore_settings(turn, std::move(previous), std::move(next), was_running);
   within(sentence_of("settings_taken_back") + " or queued for recovery: " + failure->message(),
          [&] { throw *failure; });

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "common/storage_settings.h"
 #include "core/records/auth.h"
 #include "core/records/rules.h"
 
@@ -44,9 +45,11 @@ struct UpdateProject {
   std::optional<std::string> site_url;
   std::optional<std::vector<std::string>> allowed_origins;
   std::optional<bool> auto_start;
+  std::optional<StorageSettings> storage;
 };
 BOOST_DESCRIBE_STRUCT(UpdateProject, (),
                       (function_secrets, function_secrets_remove, expected_revision, public_api_url, auth,
-                       name, database_password, replace_lost_secrets, site_url, allowed_origins, auto_start))
+                       name, database_password, replace_lost_secrets, site_url, allowed_origins, auto_start,
+                       storage))
 
 }  // namespace kivo::records

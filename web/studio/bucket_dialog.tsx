@@ -4,7 +4,7 @@ import { Button, Dialog, Failure, Field, Switch, sizeText } from "../shared/part
 import { useAction } from "../shared/parts/tasks";
 import { DialogEnd } from "./parts";
 import { project } from "./place";
-import { StorageHint, useStorageSettings } from "./storage_settings";
+import { useLargestFile } from "./storage_settings";
 import { ask } from "./tasks";
 
 export interface Bucket {
@@ -45,7 +45,7 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
   const [limit, setLimit] = useState(limitText(bucket?.file_size_limit ?? null));
   const [types, setTypes] = useState(bucket?.allowed_mime_types?.join(", ") ?? "");
   const { act, busy, failure } = useAction();
-  const settings = useStorageSettings();
+  const largest = useLargestFile();
   const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -82,7 +82,7 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
         />
         <Field
           label="Maximum file size (optional)"
-          placeholder={settings ? sizeText(settings.fileSizeLimit) : undefined}
+          placeholder={sizeText(largest)}
           hint="Such as 20 MB"
           value={limit}
           onChange={setLimit}
@@ -93,7 +93,6 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           value={types}
           onChange={setTypes}
         />
-        <StorageHint settings={settings} />
         <Failure text={failure} />
         <DialogEnd
           busy={busy}

@@ -9,7 +9,7 @@ import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialo
 import { Missing, Split, Time } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { filesOf } from "./policies";
-import { StorageHint, useStorageSettings } from "./storage_settings";
+import { LargestFile, useLargestFile } from "./storage_settings";
 import { ask } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
 
@@ -78,8 +78,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const [deleting, setDeleting] = useState(false);
   const [sharing, setSharing] = useState(false);
   const { act, busy, failure, forget: dismiss } = useAction();
-  const settings = useStorageSettings();
-  const most = Math.min(bucket.file_size_limit ?? Infinity, settings?.fileSizeLimit ?? Infinity);
+  const largest = useLargestFile();
   const all = useUploads().filter((upload) => upload.bucket === bucket.id);
   const uploads = all.filter(({ state }) => state !== "done");
   const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
@@ -172,12 +171,14 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
       <Failure text={unread} />
       <ul className="entries uploads">
         {uploads.map((upload) => (
-          <UploadLine key={upload.id} upload={upload} most={most} />
+          <UploadLine
+            key={upload.id}
+            upload={upload}
+            most={Math.min(bucket.file_size_limit ?? Infinity, largest)}
+          />
         ))}
       </ul>
-      {uploads.some(
-        ({ state, file }) => state === "failed" && file.size > (settings?.fileSizeLimit ?? Infinity),
-      ) && <StorageHint settings={settings} />}
+      {uploads.some(({ state, file }) => state === "failed" && file.size > largest) && <LargestFile />}
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
       {entries && entries.length > 1 && (
         <label className="hint">

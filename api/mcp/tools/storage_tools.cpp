@@ -1,7 +1,5 @@
 // A project's file storage.
 #include "api/mcp/tools/tool.h"
-#include "common/async/blocking.h"
-#include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/http/client.h"
 #include "common/record.h"
@@ -18,36 +16,15 @@ Task<Json> get_storage_config(Call& call) {
   co_return record::to_json(call.services.manager->storage_settings(call.project));
 }
 
-// The storage service reads its settings when it starts. Whatever fails, a project that ran runs again.
 Task<Json> update_storage_config(Call& call) {
   projects::Manager& manager = *call.services.manager;
   const auto settings = record::from_json<StorageSettings>(call.arguments.at("config"));
-  records::validate_storage_settings(settings);
-
   const auto turn = co_await manager.turn(call.project);
   const State state = manager.installation()->registry.get(call.project).state;
   const bool is_settled =
       state == State::running || state == State::stopped || state == State::error;  // perhaps due to these
   if (!is_settled) throw Error("Project must be stable to update Storage");
-  const auto directory = manager.installation()->registry.project_directory(call.project);
-  // A project doesn't start with damaged settings, so they have to give way.
-  StorageSettings before = settings;
-  co_await outcome(blocking([&] { before = records::read_storage_settings(directory); }));
-  const auto write = [&](const StorageSettings& settings) {
-    return blocking([&] { records::write_storage_settings(directory, settings); });
-  };
-
-  if (state == State::running) co_await manager.stop(turn);
-  auto failure = co_await outcome(write(settings));
-  if (state == State::running) {
-    const auto trouble = co_await outcome(manager.start(turn));
-    if (trouble && !failure) {
-      failure = trouble;
-      co_await write(before);
-      co_await outcome(manager.start(turn));
-    }
-  }
-  if (failure) throw *failure;
+  co_await manager.update(turn, {.storage = settings});
   co_return success;
 }
 

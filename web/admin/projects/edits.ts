@@ -10,14 +10,19 @@ const list = (value: Value) =>
     .split(/\s*\n\s*/)
     .filter(Boolean);
 
+const megabyte = 1 << 20;
+
 // All settings under the names of their edits. Secrets are never read back.
-export function settingsOf({ auth, ...project }: Project): Edits {
+export function settingsOf({ auth, storage, ...project }: Project): Edits {
   const settings: Edits = {
     name: project.name,
     autoStart: project.autoStart,
     siteUrl: project.siteUrl,
     allowedOrigins: project.allowedOrigins.join("\n"),
     publicApiUrl: project.publicApiUrl ?? "",
+    "storage.largest": String(storage.fileSizeLimit / megabyte),
+    "storage.images": storage.features.imageTransformation.enabled,
+    "storage.s3": storage.features.s3Protocol.enabled,
     confirmEmail: auth.confirmEmail,
     secureEmailChange: auth.secureEmailChange,
     redirectUrls: auth.redirectUrls.join("\n"),
@@ -91,9 +96,13 @@ export function updateOf(edits: Edits, project: Project, expectedRevision: numbe
   const auth: Record<string, unknown> = {},
     smtp: Record<string, unknown> = {};
   const providers: Record<string, ProviderUpdate> = {};
+  const storage = structuredClone(project.storage);
   for (const [name, value] of Object.entries(edits)) {
     const [group = "", member] = name.split(".");
-    if (group === "smtp") smtp[member!] = member === "port" ? Number(value) : value;
+    if (name === "storage.largest") storage.fileSizeLimit = Math.round(Number(value) * megabyte);
+    else if (name === "storage.images") storage.features.imageTransformation.enabled = value as boolean;
+    else if (name === "storage.s3") storage.features.s3Protocol.enabled = value as boolean;
+    else if (group === "smtp") smtp[member!] = member === "port" ? Number(value) : value;
     else if (member) {
       const { enabled = false, clientId = "", url = "" } = project.auth.providers[group] ?? {};
       providers[group] = { ...(providers[group] ?? { enabled, clientId, url }), [member]: value };
@@ -107,5 +116,6 @@ export function updateOf(edits: Edits, project: Project, expectedRevision: numbe
   if (Object.keys(smtp).length) auth.smtp = smtp;
   if (Object.keys(providers).length) auth.providers = providers;
   if (Object.keys(auth).length) update.auth = auth;
+  if (Object.keys(edits).some((name) => name.startsWith("storage."))) update.storage = storage;
   return update as unknown as UpdateProject;
 }

@@ -112,6 +112,26 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
           hint="Update the programs that use the old one."
         />
       </Section>
+      <Section title="Files" hint="What programs can do with the project’s files.">
+        <Field
+          label="Largest file, in MB"
+          type="number"
+          required
+          max={128}
+          step="any"
+          {...bind.text("storage.largest")}
+        />
+        <Switch
+          label="Resized images"
+          hint="Programs can ask for pictures in other sizes."
+          {...bind.truth("storage.images")}
+        />
+        <Switch
+          label="Access by S3"
+          hint="Its address and keys then stand under Connect."
+          {...bind.truth("storage.s3")}
+        />
+      </Section>
       <SignInSettings bind={bind} project={project} />
       <Section title="Delete" hint="Removes the project with its database and files.">
         <button type="button" className="danger" onClick={() => goOn(linkTo(project.id, "delete"))}>

@@ -20,6 +20,12 @@ export interface Provider {
   hasSecret: boolean;
 }
 
+// What a project's file storage takes.
+export interface Storage {
+  fileSizeLimit: number; // bytes
+  features: { imageTransformation: { enabled: boolean }; s3Protocol: { enabled: boolean } };
+}
+
 export interface Project {
   id: string;
   name: string;
@@ -36,7 +42,8 @@ export interface Project {
   connections: Connections; // with dots in place of the secrets
   databasePorts: DatabasePort[]; // none before the first start
   dataDirectory: string;
-  s3Enabled?: boolean;
+  s3Enabled?: boolean; // when it last started
+  storage: Storage;
   auth: {
     smtp: Smtp;
     confirmEmail: boolean;
@@ -99,6 +106,7 @@ export interface UpdateProject {
   allowedOrigins?: string[];
   publicApiUrl?: string; // empty: none any more
   autoStart?: boolean;
+  storage?: Storage;
   auth?: {
     smtp?: Partial<Omit<Smtp, "hasPassword">> & { password?: string; clearPassword?: boolean };
     confirmEmail?: boolean;
