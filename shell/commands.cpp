@@ -80,7 +80,8 @@ void App::call(const std::string& text, platform::Reply reply) {
     const Json given = json::parse(text);
     const Call call = {given.at("command"), given.value("arguments", Json())};
     if (call.command == "quit_app") return request_shutdown(), reply({"null"});
-    if (call.command == "open_administration") return open_administration(), reply({"null"});
+    if (call.command == "open_administration")
+      return open_administration(call.argument<std::string>("selection")), reply({"null"});
     if (call.command == "get_launch_at_login") return reply({platform::starts_at_login() ? "true" : "false"});
     if (call.command == "set_launch_at_login") {
       platform::start_at_login(call.argument<bool>("enabled"));

@@ -35,7 +35,7 @@ class AdminServer {
   const std::string& origin() const { return app_.origin.text; }
 
   // An address that signs in whoever opens it first, within a minute. `selection` says what
-  // the page shows: "new", "view:ID", "edit:ID" or "delete:ID".
+  // the page shows: "new", "view:ID", "edit:ID", "delete:ID" or "studio:ID".
   std::string launch_address(const std::string& selection = "");
 
   // Answers no more requests; those under way have until then. Actions go on until finish(), which waits for

@@ -64,8 +64,8 @@ function Pages({ projects }: { projects: Project[] }) {
         <nav>
           {!inWindow && <a href="#/assistants">Assistants</a>}
           {backend.openBrowser && (
-            <button className="quiet" onClick={backend.openBrowser}>
-              Open the Studio and more in the browser
+            <button className="quiet" onClick={() => backend.openBrowser!("")}>
+              Open in browser
             </button>
           )}
           <a href="#/application">

@@ -68,14 +68,17 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           <StateBadge project={project} />
         </div>
         <span className="buttons">
-          {!inWindow && (
-            <a
-              className={"button" + (project.state === "running" ? " primary" : "")}
-              href={"/project/" + project.id}
-            >
-              Open Studio
-            </a>
-          )}
+          <a
+            className={"button" + (project.state === "running" ? " primary" : "")}
+            href={"/project/" + project.id}
+            onClick={(event) => {
+              if (!backend.openBrowser) return;
+              event.preventDefault();
+              backend.openBrowser("studio:" + project.id);
+            }}
+          >
+            Open Studio
+          </a>
           <Toggle project={project} primary />
         </span>
       </header>

@@ -33,5 +33,5 @@ export interface Backend {
   backups?: Backups;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
-  openBrowser?(): Promise<unknown>; // which has all pages
+  openBrowser?(selection: string): Promise<unknown>; // which has all pages: "studio:ID", or "" for the first
 }

@@ -18,6 +18,8 @@ export async function enter(here = "#/") {
       const page = ownPage(new URLSearchParams(location.search).get("returnTo"));
       return location.replace(page ? page + (token ? "" : location.hash) : "/");
     }
+    const [what, id] = selection?.split(":") ?? [];
+    if (what === "studio") return location.replace("/project/" + id);
   } catch (error) {
     if (error instanceof SignedOut) return show({ signedOut: true, ...(token && { refused: true }) });
   }

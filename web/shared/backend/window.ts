@@ -43,5 +43,5 @@ export const ownWindow: Backend = {
     return settings();
   },
   quit: () => call("quit_app"),
-  openBrowser: () => call("open_administration"),
+  openBrowser: (selection) => call("open_administration", { selection }),
 };
