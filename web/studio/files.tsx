@@ -149,10 +149,12 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
         {chosen.length > 0 &&
           (deleting ? (
             <>
-              <Button className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
+              <button autoFocus onClick={() => setDeleting(false)}>
+                Cancel
+              </button>
+              <Button className="danger" busy={busy} onClick={() => act(remove)}>
                 Delete {chosen.length === 1 ? `“${chosen[0]!.replace(/\/$/, "")}”` : `these ${chosen.length}`}
               </Button>
-              <button onClick={() => setDeleting(false)}>Cancel</button>
             </>
           ) : (
             <>
@@ -207,11 +209,13 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
             />
             {entry.id ? (
               <button className="entry" onClick={() => show(entry)}>
-                <Icon name="file" /> {entry.name}
+                <Icon name="file" />
+                {entry.name}
               </button>
             ) : (
               <a className="entry" href={link("files", bucket.id, ...path, entry.name)}>
-                <Icon name="folder" /> {entry.name}
+                <Icon name="folder" />
+                {entry.name}
               </a>
             )}
             <span className="hint">{entry.metadata && sizeText(entry.metadata.size)}</span>

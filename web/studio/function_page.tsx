@@ -44,6 +44,7 @@ function Files({ draft, onChange, onSave }: FilesProps) {
   const view = useRef<EditorView | null>(null);
   const [chosen, choose] = useState(draft.entrypoint);
   const [adding, setAdding] = useState(false);
+  const [deleting, setDeleting] = useState(false);
   const [name, setName] = useState("");
   const file = draft.files.find((file) => file.name === chosen) ?? draft.files[0]!;
   const add = (event: FormEvent) => {
@@ -66,10 +67,7 @@ function Files({ draft, onChange, onSave }: FilesProps) {
           <Icon name="plus" /> Add file…
         </button>
         {file.name !== draft.entrypoint && (
-          <button
-            className="quiet"
-            onClick={() => onChange({ files: draft.files.filter((other) => other !== file) })}
-          >
+          <button className="quiet" onClick={() => setDeleting(true)}>
             Delete {file.name}
           </button>
         )}
@@ -87,6 +85,16 @@ function Files({ draft, onChange, onSave }: FilesProps) {
         }
         keys={{ "Mod-s": onSave }}
       />
+      {deleting && (
+        <DeleteDialog
+          title={`Delete “${file.name}”?`}
+          onDelete={async () => {
+            onChange({ files: draft.files.filter((other) => other !== file) });
+            setDeleting(false);
+          }}
+          onClose={() => setDeleting(false)}
+        />
+      )}
       {adding && (
         <Dialog title="Add a file" onClose={() => setAdding(false)}>
           <form onSubmit={add}>

@@ -72,12 +72,12 @@ export function DialogEnd({ children, busy, what, question, onDelete }: DialogEn
   return (
     <footer>
       <span>{question ?? `Delete this ${what}?`}</span>
-      <Button type="button" className="danger" busy={busy} autoFocus onClick={onDelete}>
-        Delete
-      </Button>
-      <button type="button" onClick={() => setAsks(false)}>
+      <button type="button" autoFocus onClick={() => setAsks(false)}>
         Cancel
       </button>
+      <Button type="button" className="danger" busy={busy} onClick={onDelete}>
+        Delete
+      </Button>
     </footer>
   );
 }
@@ -89,7 +89,8 @@ interface DeleteDialogProps {
   onClose: () => void;
 }
 
-// Asks before something goes for good, and stays open where it doesn't go.
+// Asks before something goes for good, and stays open where it doesn't go. It begins on "Cancel", as all such
+// questions do: the next key may have been meant for the page.
 export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps) {
   const { act, busy, failure } = useAction();
   return (
@@ -97,10 +98,10 @@ export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialo
       {children}
       <Failure text={failure} />
       <footer>
+        <button onClick={onClose}>Cancel</button>
         <Button className="danger" busy={busy} onClick={() => act(onDelete)}>
           Delete
         </Button>
-        <button onClick={onClose}>Cancel</button>
       </footer>
     </Dialog>
   );

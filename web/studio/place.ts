@@ -15,7 +15,13 @@ const subscribe = (reader: () => void) => {
   return () => removeEventListener("hashchange", reader);
 };
 
-// Leads on at once, from a place that nobody wants to go back to.
+// Leads on at once. Dialogs that have done their work don't take it for the browser's Back.
+export function go(link: string) {
+  history.pushState(null, "", link);
+  dispatchEvent(new HashChangeEvent("hashchange"));
+}
+
+// The same from a place that nobody wants to go back to.
 export function replace(link: string) {
   history.replaceState(null, "", link);
   dispatchEvent(new HashChangeEvent("hashchange"));

@@ -1,9 +1,8 @@
 // The queries that the user has opened, with what they gave. They stay while he looks at other pages, and what
 // he typed outlives a reload.
-import { leadTo } from "../shared/parts/tasks";
 import { readCatalogue } from "./catalogue";
 import { run, type Refusal, type Result } from "./database";
-import { link, project, replace } from "./place";
+import { go, link, project, replace } from "./place";
 import { ask, shared } from "./tasks";
 
 const content = `/api/platform/projects/${project}/content`;
@@ -150,7 +149,7 @@ export const howTo = "-- Change this as you need it, then run it.\n";
 export function begin(text = "") {
   const id = newId();
   add(id, null, text);
-  leadTo(link("sql", id));
+  go(link("sql", id));
 }
 
 // Back to what is saved.

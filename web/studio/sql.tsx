@@ -172,10 +172,10 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
             {threat.table}.
           </p>
           <footer>
+            <button onClick={() => setThreat(null)}>Cancel</button>
             <button className="danger" onClick={() => start(true)}>
               Run anyway
             </button>
-            <button onClick={() => setThreat(null)}>Cancel</button>
           </footer>
         </Dialog>
       )}

@@ -1,11 +1,10 @@
 // A new table, or a new column of one.
 import { useId, useState, type KeyboardEvent } from "react";
 import { Field, Icon, Switch } from "../shared/parts/parts";
-import { leadTo } from "../shared/parts/tasks";
 import { useCatalogue, type Table } from "./catalogue";
 import { kindOf, nextNumber, offeredTypes } from "./column_types";
 import { literal, name } from "./database";
-import { link } from "./place";
+import { go, link } from "./place";
 import { nameOf } from "./rows";
 import { SqlDialog } from "./sql_dialog";
 
@@ -257,7 +256,7 @@ export function TableDialog({ schema, onClose }: { schema: string; onClose: () =
       sql={sqlOf(whole, columns, targets, guarded)}
       onDone={() => {
         onClose();
-        leadTo(link("tables", schema, table.trim()));
+        go(link("tables", schema, table.trim()));
       }}
       onClose={onClose}
     >

@@ -185,10 +185,7 @@ export function Dialog({ title, unsaved, onClose, children }: DialogProps) {
     if (!shown) return; // it would lie over what is shown in the page's place
     const { current } = dialog;
     current!.showModal();
-    const first = document.activeElement!;
-    if (first.matches("a")) current!.querySelector("input")?.focus(); // to type at once
-    // The next key may have been meant for the page.
-    if (first.matches(".danger")) current!.querySelector<HTMLElement>("footer button:not(.danger)")?.focus();
+    if (document.activeElement!.matches("a")) current!.querySelector("input")?.focus(); // to type at once
     return () => current!.close();
   }, [shown]);
   useLeaving(loses, () => ask(true));

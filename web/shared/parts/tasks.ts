@@ -22,20 +22,11 @@ export function useLatest<A extends unknown[], R>(action: (...args: A) => R) {
   return useCallback((...args: A) => latest.current(...args), []);
 }
 
-let leading = false;
-
-// To another page, from what has done its work: it loses nothing any more.
-export function leadTo(link: string) {
-  leading = true;
-  location.hash = link;
-  leading = false;
-}
-
 // Lets the browser ask before somebody leaves the page and loses something. What is gone with the browser's Back,
 // too, stays and asks by itself.
 export function useLeaving(loses: boolean, ask?: () => void) {
   const stay = useLatest((here: string) => {
-    if (!ask || leading) return;
+    if (!ask) return;
     history.pushState(null, "", here); // before the page follows
     ask();
   });
