@@ -131,7 +131,7 @@ test("rows are added, changed and deleted, and nobody's change is lost", async (
   await page.keyboard.press("End");
   await page.keyboard.type("etropolis’s “end”");
   await field("director").fill(""); // an empty text, which isn't null
-  await press("Set year to null");
+  await field("year").fill(""); // which is, as a number can't be empty
   await page.keyboard.press("Control+Enter");
   await cell("Metropolis’s “end”").dblclick();
   assert.equal(await field("director").getAttribute("placeholder"), "empty string");
@@ -361,6 +361,20 @@ test("a migration is stopped, and applied in the end", async () => {
   await see("create table halls ()"); // in its record
 });
 
+test("a table is deleted with what needs it, once somebody has read what that is", async () => {
+  await open("SQL");
+  await beginQuery();
+  await run("create view all_halls as select from halls", "Done");
+  await open("Tables");
+  await open("halls");
+  await open("Structure");
+  await press("Delete table…");
+  await press("Delete");
+  await see(/^view all_halls$/);
+  await press("Delete");
+  await gone(page.getByRole("link", { name: "all_halls view" }));
+});
+
 test("users are created, banned and deleted", async () => {
   await open("SQL");
   await beginQuery();
@@ -452,6 +466,11 @@ test("who can use rows and files is chosen, and holds", async () => {
     await field("title").fill(title);
     await page.getByLabel("seen", { exact: true }).selectOption(seen);
     const owner = page.getByLabel("user_id", { exact: true }); // nobody is signed in here
+    if (title === "Rope") {
+      await owner.fill("ada@example.com");
+      await page.keyboard.press("Control+Enter");
+      await see("There is no “ada@example.com” in users.");
+    }
     await owner.fill("grace@example.com");
     if (title === "Rope") {
       await page.keyboard.press("Tab");

@@ -23,7 +23,7 @@ import {
   type Table,
 } from "./catalogue";
 import { isText, kindOf } from "./column_types";
-import type { Refusal, Row } from "./database";
+import { Refusal, type Row } from "./database";
 import { readable } from "./grid";
 import { DialogEnd, Fault } from "./parts";
 import {
@@ -84,21 +84,34 @@ function rowNamed(text: Value, rows: Referenced[]) {
 
 const longestName = 100;
 
-// Such names are typed until the row is saved.
+const columnOf = (table: Table, name: string) => table.columns.find((column) => column.name === name)!;
+
+// Such names are typed until the row is saved. Of 5.6.2027 the database would make a day in May.
 const withRows = (table: Table, changes: Values): Promise<Values> =>
   Promise.all(
     changes.map(async ([name, value]): Promise<Values[number]> => {
-      const target = targetsOf(
-        keyOf(
-          table,
-          table.columns.find((column) => column.name === name)!,
-        ),
-      );
+      const column = columnOf(table, name);
+      if (kindOf(column).isTime && /^\s*\d\d?[-./]\d\d?[-./]/.test(value ?? ""))
+        throw new Refusal("It isn’t clear which day this is.", { column: name, code: "22007" });
+      const target = targetsOf(keyOf(table, column));
       if (!target || !value || value.length > longestName) return [name, value];
       const rows = await readReferenced(target.table, target.column, value).catch(() => []);
       return [name, rowNamed(value, rows) ?? value];
     }),
   );
+
+// What the database said against one of these values, for people who don't know how it writes that.
+function explain({ message, more }: Refusal, table: Table, values: Values) {
+  for (const [name, value] of values) {
+    const column = columnOf(table, name);
+    const target = targetsOf(keyOf(table, column));
+    if (target && more.code === "22P02")
+      return { name, failure: new Refusal(`There is no “${value}” in ${target.table.name}.`, {}) };
+    if (kindOf(column).isTime && /^2200[78]$/.test(more.code ?? ""))
+      return { name, failure: new Refusal(message, { hint: "Write it as 2027-05-14 18:30." }) };
+  }
+  return null;
+}
 
 const width = 56; // letters in a line of the dialog
 
@@ -235,7 +248,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
           ))}
         </datalist>
       )}
-      {column.is_nullable && isWritable(column) && typeof value === "string" && (
+      {column.is_nullable && isWritable(column) && value === "" && (
         <button
           type="button"
           className="quiet"
@@ -279,10 +292,16 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
     try {
       onClose(true, await action());
     } catch (error) {
-      setFailure(error as Refusal);
+      const refusal = error as Refusal;
+      const wrong = refusal.more ? await columnsOf(refusal, table, changes).catch(() => []) : [];
+      const known = explain(
+        refusal,
+        table,
+        changes.filter(([name]) => wrong.includes(name)),
+      );
+      setFailure(known?.failure ?? refusal);
+      setWrong(known ? [known.name] : wrong);
       setBusy(false);
-      if ((error as Refusal).more)
-        setWrong(await columnsOf(error as Refusal, table, changes).catch(() => []));
     }
   };
   const submit = (event: FormEvent) => {

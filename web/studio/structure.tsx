@@ -12,7 +12,7 @@ import {
   type ForeignKey,
   type Table,
 } from "./catalogue";
-import { database, literal, look, run } from "./database";
+import { database, literal, look, run, type Refusal } from "./database";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
 import { begin, howTo } from "./queries";
@@ -106,14 +106,15 @@ export function Structure({ table, section }: { table: Table; section?: string }
     if (isRead && section) document.getElementById(section)?.scrollIntoView();
   }, [isRead, section]);
   const [dialog, show] = useState<"column" | "deletion" | null>(null);
+  const [others, setOthers] = useState(""); // views, keys and policies that are nothing without the table
   const remove = async () => {
-    // Without these rows, policies elsewhere that ask for them would allow nothing, but they keep them.
-    const { rows } = await look(
-      "select distinct format('drop policy %I on %s;', polname, polrelid::regclass) as sql from pg_policy p " +
-        "join pg_depend on classid = 'pg_policy'::regclass and objid = p.oid and refclassid = 'pg_class'::regclass " +
-        `where refobjid = ${Number(table.id)} and polrelid <> refobjid and polpermissive`,
-    );
-    await run(`${rows.map(({ sql }) => sql).join("\n")}drop table ${nameOf(table)}`);
+    try {
+      await run(`drop table ${nameOf(table)}${others && " cascade"}`);
+    } catch (error) {
+      const { code, detail } = (error as Refusal).more;
+      if (code !== "2BP01" || !detail) throw error;
+      return setOthers(detail.replace(/ depends on [^\n]*$/gm, ""));
+    }
     await readCatalogue();
     replace(link("tables", table.schema));
   };
@@ -213,8 +214,14 @@ export function Structure({ table, section }: { table: Table; section?: string }
       )}
       {dialog === "column" && <ColumnDialog table={table} onClose={() => show(null)} />}
       {dialog === "deletion" && (
-        <DeleteDialog title={`Delete “${table.name}”?`} onDelete={remove} onClose={() => show(null)}>
-          <p>All its rows go, too, and policies elsewhere that ask for them.</p>
+        <DeleteDialog
+          key={others} // asks anew
+          title={`Delete “${table.name}”?`}
+          onDelete={remove}
+          onClose={() => show(null)}
+        >
+          <p>All its rows go, too{others && ", and what needs them:"}</p>
+          {others && <pre className="whole">{others}</pre>}
         </DeleteDialog>
       )}
     </div>

@@ -173,16 +173,6 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
           <option key={each}>{each}</option>
         ))}
       </datalist>
-      {onRemove && (
-        <label>
-          <span>Key</span>
-          <input
-            type="checkbox"
-            checked={isKey}
-            onChange={({ target }) => change({ isKey: target.checked })}
-          />
-        </label>
-      )}
       <label>
         <span>Unique</span>
         <input
@@ -202,10 +192,25 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
         />
       </label>
       {onRemove && (
-        <button type="button" className="quiet" aria-label={`Remove ${name || "column"}`} onClick={onRemove}>
-          <Icon name="close" />
-        </button>
-      )}{" "}
+        <>
+          <label>
+            <span>Key</span>
+            <input
+              type="checkbox"
+              checked={isKey}
+              onChange={({ target }) => change({ isKey: target.checked })}
+            />
+          </label>
+          <button
+            type="button"
+            className="quiet"
+            aria-label={`Remove ${name || "column"}`}
+            onClick={onRemove}
+          >
+            <Icon name="close" />
+          </button>
+        </>
+      )}
       {target && (
         <label className="aftermath">
           To delete the row it refers to
@@ -302,10 +307,10 @@ export function ColumnDialog({ table, onClose }: { table: Table; onClose: () => 
       onDone={onClose}
       onClose={onClose}
     >
-      <div className="columns">
+      <fieldset className="columns">
         <ColumnFields column={column} targets={targets} onChange={setColumn} />
         <DefaultHint />
-      </div>
+      </fieldset>
     </SqlDialog>
   );
 }

@@ -11,7 +11,7 @@ export class Quoted extends Error {
   constructor(
     message: string,
     readonly more: Partial<
-      Record<"error" | "detail" | "hint" | "column" | "constraint" | "position", string>
+      Record<"code" | "error" | "detail" | "hint" | "column" | "constraint" | "position", string>
     > = {},
   ) {
     super(message);
