@@ -400,12 +400,14 @@ TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
 
   const std::string url =
       json::parse(ask({"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60})"}).substr(4))["signedURL"];
-  const std::string ended = key(R"({"url":"drop/a/b c","exp":)" + std::to_string(time(nullptr) - 5) + "}");
+  const std::string short_url =
+      json::parse(ask({"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":1})"}).substr(4))["signedURL"];
+  std::this_thread::sleep_for(std::chrono::seconds(2));
   expect({
       {{"GET", "/storage/v1" + url, "", ""}, "200 anyone's"},
       {{"GET", "/storage/v1" + url + "x", "", ""}, StartsWith("400 ")},
-      {{"GET", objects + "sign/drop/a/b%20c?token=" + ended, "", ""},
-       AllOf(StartsWith("400 "), HasSubstr("expired"))},
+      {{"GET", "/storage/v1" + short_url, "", ""}, AllOf(StartsWith("400 "), HasSubstr("expired"))},
+      {{"GET", "/storage/v1/bucket", "", short_url.substr(short_url.find('=') + 1)}, StartsWith("400 ")},
       {{"GET", objects + "sign/drop/a/b%20c?token=" + anon_key, "", ""}, StartsWith("400 ")},
       {{"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60,"transform":{"width":9}})"},
        HasSubstr("/render/image/sign/drop/a/b%20c?token=")},

@@ -16,7 +16,8 @@ inline Login impatient(Login login) {
 
 struct Service {
   Login login;
-  std::string secret;
+  std::string secret;             // of keys
+  std::string link_secret;        // of links to files, which are no keys
   std::int64_t largest;           // file
   std::string uploads_path;       // of resumable ones, as clients reach them
   std::string s3_prefix;          // before the paths that S3 clients sign

@@ -49,7 +49,7 @@ Task<> download_public(Call& call) {
 // Signed links ----------------------------------------------------------------------------
 
 Task<> download_signed(Call& call) {
-  const Token token = read_token(call.parameter("token"), call.service.secret);
+  const Token token = read_token(call.parameter("token"), call.service.link_secret);
   if (!token.refusal.empty()) co_return call.refuse(400, "InvalidJWT", token.refusal);
   const Json claims = *Json::read(token.claims);
   // Our own clock has set this end, so it needs no leeway.
@@ -86,7 +86,7 @@ std::string link_to(const Call& call, const std::string& name, std::int64_t seco
   const std::string claims =
       json::object({{"url", path}, {"transformations", shown}, {"iat", now}, {"exp", now + seconds}});
   return std::string(changes.empty() ? "/object" : "/render/image") + "/sign/" +
-         percent_encode(path, "/-._~") + "?token=" + make_token(claims, call.service.secret);
+         percent_encode(path, "/-._~") + "?token=" + make_token(claims, call.service.link_secret);
 }
 
 }  // namespace

@@ -191,6 +191,7 @@ Service read_service() {
   const bool s3 = is_on("S3_PROTOCOL_ENABLED");
   return {.login = *login,
           .secret = needed("AUTH_JWT_SECRET"),
+          .link_secret = hmac_sha256(needed("AUTH_JWT_SECRET"), "links to files"),
           .largest = number_setting("FILE_SIZE_LIMIT", 50 << 20),
           .uploads_path = setting("TUS_URL_PATH", "/upload/resumable"),
           .s3_prefix = setting("S3_PROTOCOL_PREFIX"),

@@ -84,6 +84,9 @@ Task<bool> take_file(Call& call, SignedBody& body, NewFile& file) {
 Task<> put_object(Call& call, SignedBody& body) {
   auto draft = read_draft(call);
   if (!draft) co_return;
+  if (const std::string type = call.parameter("response-content-type");  // some links say it so
+      !type.empty() && !call.request.headers.find("content-type"))
+    draft->type = type;
   draft->size = body.size().value_or(0);
   if (const Refusal why = co_await try_object(call.service, service_role, *draft))
     co_return refuse(call, why);

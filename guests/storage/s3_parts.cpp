@@ -180,8 +180,10 @@ Task<> complete_parts(Call& call, SignedBody& body) {
       (co_await find_object(call.service, service_role, call.bucket, call.name)).etag == "\"" + etag + "\"")
     why = {};
   if (why) co_return refuse(call, why);
+  const std::string host = call.header("x-forwarded-host"),
+                    place = host.empty() ? "" : call.header("x-forwarded-proto") + "://" + host;
   answer(call, "CompleteMultipartUploadResult",
-         xml::element("Location", call.service.s3_prefix + call.request.path) +
+         xml::element("Location", place + call.service.s3_prefix + call.request.path) +
              xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
              xml::element("ETag", "\"" + etag + "\""));
 }
