@@ -95,25 +95,34 @@ Telling::Sight* Telling::sight_of(const Rights& rights, Row row) {
   return latest;
 }
 
+// How a member comes to see the row:
+//
+//              policies bind him                            they don't
+//   written    he is asked about it by its key, if he may   it's as it was written; where a long text is
+//              read that: only so can it be this very row   missing, he is asked about it likewise
+//   deleted    his policies judge it as it was, if all is   it's as it was
+//              known that they go by
+//
+// Where policies bind him and he can't be asked about it, he sees nothing.
 Telling::View Telling::make_view(const Member& member) {
   const Rights& rights = known_.roles.at(member.caller.role);
-  const bool deleted = change_.kind == 'D';
+  const bool bound = known_.has_policies && !rights.sees_all, deleted = change_.kind == 'D';
   const auto latest = latest_.find(&rights);
-  View view{.caller = member.caller,
-            .rights = rights,
-            .bound = known_.has_policies && !rights.sees_all,
-            .seen = std::ranges::find(rights.may_read, true) != rights.may_read.end(),
-            .sight = latest != latest_.end() ? latest->second
-                                             : sight_of(rights, deleted ? change_.old : change_.row)};
-  // Only by its key can what is there be this very row.
-  const bool found = !known_.key.empty() &&
-                     std::ranges::all_of(known_.key, [&](size_t column) { return rights.may_read[column]; });
-  const bool known = deleted ? !view.bound : !view.bound && is_whole(view.sight->row);
-  const bool judged =
-      change_.whole && std::ranges::none_of(left_out_, [&](size_t column) { return counts(column, rights); });
-  view.look = view.seen && !known && (deleted ? judged : found);
-  if (view.bound && !view.look) view.seen = false;
-  return view;
+  Sight* sight =
+      latest != latest_.end() ? latest->second : sight_of(rights, deleted ? change_.old : change_.row);
+
+  const auto readable = [&](size_t column) { return bool(rights.may_read[column]); };
+  const auto judged_by = [&](size_t column) { return counts(column, rights); };
+  const bool can_ask = deleted ? change_.whole && std::ranges::none_of(left_out_, judged_by)
+                               : !known_.key.empty() && std::ranges::all_of(known_.key, readable);
+  const bool has_to = bound || (!deleted && !is_whole(sight->row));
+  const bool reads = std::ranges::find(rights.may_read, true) != rights.may_read.end();
+  return {.caller = member.caller,
+          .rights = rights,
+          .bound = bound,
+          .seen = reads && (can_ask || !bound),
+          .sight = sight,
+          .look = reads && can_ask && has_to};
 }
 
 // What may be read of the row.
