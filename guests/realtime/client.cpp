@@ -53,7 +53,7 @@ Task<> tell(Client& client, MemberPtr member, const Message& message, Json) {
   const size_t listeners = client.service.hub.broadcast(message.topic, member->closed_topic, message.payload,
                                                         member->hears_itself ? nullptr : member.get());
   if (member->wants_answers) client.reply(message, true, "{}");
-  client.service.pace.told(client.place.owner, message.payload.size(), listeners);
+  client.service.pace.told(client.address, message.payload.size(), listeners);
 }
 
 Task<> show(Client& client, MemberPtr member, const Message& message, Json payload) {
@@ -69,7 +69,7 @@ Task<> show(Client& client, MemberPtr member, const Message& message, Json paylo
       client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
   client.count();
   client.reply(message, true, "{}");
-  client.service.pace.told(client.place.owner, shown.source().size(), listeners);
+  client.service.pace.told(client.address, shown.source().size(), listeners);
 }
 
 Task<> refuse_event(Client& client, MemberPtr, const Message& message, Json) {
@@ -102,7 +102,7 @@ Task<> take(Client& client, const Message& message) {
   if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
   const Event* event = std::ranges::find(events, message.event, &Event::name);
   if (event == std::end(events)) event = &unknown;
-  if (event->waits) co_await client.service.pace.turn(client.place.owner);
+  if (event->waits) co_await client.service.pace.turn(client.address);
   co_await event->answer(client, message, *payload);
 }
 

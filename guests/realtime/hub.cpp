@@ -69,11 +69,7 @@ struct People {
 }  // namespace
 
 void Hub::hide_most(const Topic& topic) {
-  std::map<std::string_view, size_t> owned;
-  for (const MemberPtr& member : topic.members) owned[member->owner] += member->shown_size();
-  const MemberPtr most = *std::ranges::max_element(topic.members, {}, [&](const MemberPtr& member) {
-    return member->shown.empty() ? 0 : owned[member->owner];
-  });
+  const MemberPtr most = most_owned(topic.members, [](const MemberPtr& one) { return one->shown_size(); });
   show(most, "");
   most->tell("system", json::object({{"extension", "presence"},
                                      {"status", "error"},

@@ -10,6 +10,7 @@
 #include "guests/lib/websocket.h"
 #include "guests/realtime/message.h"
 #include "guests/realtime/pace.h"
+#include "guests/realtime/places.h"
 
 namespace kivo::guests::realtime {
 
@@ -29,7 +30,7 @@ struct Permission {
 // A client in a topic. Once it has left, it has no socket.
 struct Member {
   WebSocket* socket = nullptr;
-  std::string owner;  // of the connection, who has to share with others
+  Owner owner;  // of the connection
   bool as_array = false;
   std::string topic, join;  // as the client writes them
   Caller caller;

@@ -1,13 +1,10 @@
 #include "guests/realtime/places.h"
 
-#include <algorithm>
-#include <string_view>
-#include <unordered_map>
 #include <utility>
 
 namespace kivo::guests::realtime {
 
-Places::Place::Place(Places& places, std::string owner, std::function<void()> give_up)
+Places::Place::Place(Places& places, Owner owner, std::function<void()> give_up)
     : owner(std::move(owner)), places_(places), give_up_(std::move(give_up)) {
   if (places.taken_.size() >= places.most_[connections]) places.make_room(connections);
   places.taken_.push_back(this);
@@ -24,12 +21,8 @@ void Places::Place::has(Kind kind, size_t amount) {
 }
 
 void Places::make_room(Kind kind) {
-  std::unordered_map<std::string_view, size_t> owned;
-  for (const Place* place : taken_) owned[place->owner] += place->amounts_[kind];
-  const auto found = std::ranges::max_element(
-      taken_, {}, [&](const Place* place) { return place->amounts_[kind] ? owned[place->owner] : 0; });
-  const Place* place = *found;
-  taken_.erase(found);
+  Place* place = most_owned(taken_, [kind](const Place* one) { return one->amounts_[kind]; });
+  std::erase(taken_, place);
   place->give_up_();
 }
 

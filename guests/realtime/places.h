@@ -3,12 +3,35 @@
 // all, however busy he seems, and who has only a little keeps it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace kivo::guests::realtime {
+
+// Who has something that all share. Anybody can have many accounts, so those who come from one address count
+// together first.
+struct Owner {
+  std::string address, user;
+};
+
+// Who has the most, of those at the address with the most: the first of what he has, which gives way.
+template <class Thing, class Amount>
+Thing most_owned(std::vector<Thing> all, Amount amount) {
+  std::erase_if(all, [&](const Thing& one) { return !amount(one); });
+  for (const auto name : {&Owner::address, &Owner::user}) {
+    std::unordered_map<std::string, size_t> owned;
+    for (const Thing& one : all) owned[one->owner.*name] += amount(one);
+    const auto most =
+        std::ranges::max_element(all, {}, [&](const Thing& one) { return owned[one->owner.*name]; });
+    std::erase_if(all,
+                  [&, whose = (*most)->owner.*name](const Thing& one) { return one->owner.*name != whose; });
+  }
+  return all.front();
+}
 
 class Places {
  public:
@@ -18,13 +41,13 @@ class Places {
   // Taken as long as this lives, or until `give_up` is called.
   class Place {
    public:
-    Place(Places& places, std::string owner, std::function<void()> give_up);
+    Place(Places& places, Owner owner, std::function<void()> give_up);
     Place(const Place&) = delete;
     ~Place() { std::erase(places_.taken_, this); }
 
     void has(Kind kind, size_t amount);  // in all
 
-    std::string owner;
+    Owner owner;
 
    private:
     friend class Places;

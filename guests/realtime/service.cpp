@@ -20,8 +20,8 @@ std::string read_caller(const Service& service, const std::string& token, Caller
   return "";
 }
 
-std::string owner_of(const Caller& caller, const std::string& address) {
-  return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or(address);
+Owner owner_of(const Caller& caller, const std::string& address) {
+  return {address, caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or(address)};
 }
 
 void answer_error(Response& response, int status, std::string_view message) {

@@ -31,7 +31,7 @@ constexpr char too_long[] = "A message has at most 256 KiB";
 std::string read_caller(const Service& service, const std::string& token, Caller& caller, std::int64_t& end);
 
 // Who has the connections of a caller: a user, or all who come from one address with the same key.
-std::string owner_of(const Caller& caller, const std::string& address);
+Owner owner_of(const Caller& caller, const std::string& address);
 
 void answer_error(Response& response, int status, std::string_view message);
 

@@ -23,8 +23,8 @@ void put_out(Service& service, const MemberPtr& member, std::string_view why) {
   service.hub.leave(member);
 }
 
-// Asks what the policies allow one owner's members by now.
-Task<> ask_anew(Service& service, std::string owner, Members members, std::set<std::string>& asked_for) {
+// Asks what the policies allow one user's members by now.
+Task<> ask_anew(Service& service, std::string user, Members members, std::set<std::string>& asked_for) {
   std::map<std::string, std::map<std::string, Members>> alike;  // by claims and topic
   for (const MemberPtr& member : members)
     alike[member->caller.claims][plain_topic(member->topic)].push_back(member);
@@ -33,7 +33,8 @@ Task<> ask_anew(Service& service, std::string owner, Members members, std::set<s
       const auto first = next;
       std::vector<std::string> names;
       for (; next != topics.end() && names.size() < topics_at_once; ++next) names.push_back(next->first);
-      const Caller caller{first->second[0]->caller.role, claims, nullptr, owner};
+      const Member& one = *first->second[0];
+      const Caller caller{one.caller.role, claims, nullptr, one.owner.address};
       const Time asked = now();
       const auto answers = co_await permissions_for(service.renewals, caller, std::move(names));
       auto topic = first;
@@ -41,7 +42,7 @@ Task<> ask_anew(Service& service, std::string owner, Members members, std::set<s
         for (const MemberPtr& member : topic++->second)
           if (may && member->socket && member->caller.claims == claims) renew(service, member, *may, asked);
     }
-  asked_for.erase(owner);
+  asked_for.erase(user);
 }
 
 }  // namespace
@@ -57,7 +58,7 @@ void renew(Service& service, const MemberPtr& member, const Permission& may, Tim
 }
 
 Task<> watch_rights(Service& service) {
-  std::set<std::string> asked_for;  // owners
+  std::set<std::string> asked_for;  // users
   while (true) {
     while (service.hub.empty()) co_await service.hub.changed.wait();
     std::map<std::string, Members> due;
@@ -67,12 +68,12 @@ Task<> watch_rights(Service& service) {
       if (member->known_until == never) return;
       if (now() >= member->known_until && !std::exchange(member->waits, true))
         tell(*member, "error", "The database can't say what you may do here: until it can, you hear nothing");
-      if (now() >= member->known_until - minute / 2 && !asked_for.contains(member->owner))
-        due[member->owner].push_back(member);
+      if (now() >= member->known_until - minute / 2 && !asked_for.contains(member->owner.user))
+        due[member->owner.user].push_back(member);
     });
-    for (auto& [owner, members] : due) {
-      asked_for.insert(owner);
-      start(ask_anew(service, owner, std::move(members), asked_for));
+    for (auto& [user, members] : due) {
+      asked_for.insert(user);
+      start(ask_anew(service, user, std::move(members), asked_for));
     }
     co_await sleep_until(now() + 5 * second);
   }
