@@ -158,6 +158,22 @@ class Live(unittest.TestCase):
         ids = [change["id"] for change in answer["response"]["postgres_changes"]]
         self.assertEqual([two.hear("postgres_changes")["ids"] for _ in range(2)], [ids[:1], ids[1:]])
 
+    def test_filters_compare_as_the_database_does(self):
+        self.sql("""create table goods (id int primary key, price numeric, cost money, name text, tags text[], made date);
+                    alter publication voveraze_realtime add table goods""")
+        long = ",".join(map(str, range(10, 9000)))
+        fits = {"price=eq.1.50": True, "price=neq.1.5": False, "price=gt.1.49": True, "price=in.(%s,01.500)" % long: True, "price=in.()": False,
+                "cost=eq.2": True, "cost=in.(2,3)": True, "name=eq.a,b": True, 'name=in.("a,b",c)': True, "name=in.(a,b)": False,
+                "tags=eq.{a}": True, "tags=eq.{b}": False, "made=lte.2020-01-01": True, "made=neq.2020-01-01": False}
+        client = Socket(self.project.port, service)
+        answer = client.join("goods", postgres_changes=[{"table": "goods", "filter": filter} for filter in fits])
+        self.assertEqual(answer["system"]["status"], "ok", answer["system"])
+        self.sql("insert into goods values (1, 1.5, 2, 'a,b', '{a}', '2020-01-01')")
+        ids, heard = [change["id"] for change in answer["response"]["postgres_changes"]], client.hear("postgres_changes")["ids"]
+        self.assertEqual({filter: number in heard for filter, number in zip(fits, ids)}, fits)
+        refused = client.join("long", postgres_changes=[{"table": "goods", "filter": "name=gt." + "x" * 101}])
+        self.assertIn("at most 100 bytes", refused["system"]["message"])
+
     def test_filters_tell_nothing_of_hidden_rows(self):
         self.sql("""create type mood as enum ('good', 'bad');
                     create table diary (id int primary key, owner uuid, text text, at timestamptz, moods mood[]);

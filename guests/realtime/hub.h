@@ -17,9 +17,10 @@ namespace kivo::guests::realtime {
 // A wish to hear of changes: of which kind, in which tables, and of which rows.
 struct Wish {
   std::int64_t id = 0;
-  std::string event, schema, table;            // "*", or "INSERT"; the table may be empty: all
-  std::string column, operation, value, type;  // of a filter; the column may be empty: none
-  bool made_type = false;                      // somebody's own, whose comparisons may do anything
+  std::string event, schema, table;                      // "*", or "INSERT"; the table may be empty: all
+  std::string column, operation, value, type;            // of a filter; the column may be empty: none
+  bool made_type = false;                                // somebody's own, whose comparisons may do anything
+  std::optional<std::vector<std::int64_t>> wanted = {};  // in place of the value: hashes of what it may be
 };
 
 // What somebody may do in a topic: hear and say messages, see who shows himself there and show himself.

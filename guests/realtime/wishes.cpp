@@ -7,13 +7,44 @@
 namespace kivo::guests::realtime {
 namespace {
 
-// Whether the value of a column, $1, fits filters that differ only in what they name, $2: a digit for each.
-std::string comparison(const Wish& wish) {
-  return "select string_agg(case when $1::" + wish.type + " " +
-         std::string(find_operator(wish.operation)->sql) +
-         (wish.operation == "in" ? " (filter::" + wish.type + "[])" : " filter::" + wish.type) +
-         " then '1' else '0' end, '' order by place)"
-         " from json_array_elements_text($2) with ordinality as filters(filter, place)";
+constexpr size_t longest_compared = 100;  // with every change
+
+// Equal values of a type have this number in common, however they are written.
+std::string hash_of(const std::string& value, const std::string& type) {
+  return "pg_catalog.hash_record_extended(row(" + value + "::" + type + "), 0)";
+}
+
+// What is asked of the value of a column, $1, for filters that differ only in what they name, $2: whether it
+// fits, for each, or its hash for all who know what they want it to be equal to.
+std::string question_for(const Wish& wish) {
+  const std::string compared =
+      "($1::" + wish.type + " " + std::string(find_operator(wish.operation)->sql) +
+      (wish.operation == "in" ? " (filter::" + wish.type + "[])" : " filter::" + wish.type) + ")::int";
+  return "select " + (wish.wanted ? hash_of("$1", wish.type) : compared) +
+         " from json_array_elements_text($2) as filters(filter)";
+}
+
+std::int64_t number(const Rows& rows, size_t row) {
+  return std::strtoll(rows.text(row).c_str(), nullptr, 10);
+}
+
+// Reads what a filter wants values to be equal to once and for all: then its length costs nothing later.
+// False if it wants something else, or the type has no hashes.
+Task<bool> read_once(Database& members, Caller caller, Wish& wish) {
+  const bool list = wish.operation == "in";
+  if (!list && wish.operation != "eq" && wish.operation != "neq") co_return false;
+  const Rows rows = co_await members.ask(
+      caller,
+      "select " + (list ? hash_of("one", wish.type) + " from unnest($1::" + wish.type + "[]) one"
+                        : hash_of("$1", wish.type)),
+      {wish.value});
+  if (rows.failed()) co_return false;
+  std::vector<std::int64_t>& wanted = wish.wanted.emplace();
+  for (size_t row = 0; row < rows.count(); ++row) wanted.push_back(number(rows, row));
+  std::ranges::sort(wanted);
+  wanted.erase(std::ranges::unique(wanted).begin(), wanted.end());
+  wish.value.clear();
+  co_return true;
 }
 
 }  // namespace
@@ -56,13 +87,16 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
     co_return "There is no column " + wish.column + " in " + name + ", or you may not read it";
   wish.type = row.text(0, 2);
   wish.made_type = row.text(0, 4) == "t";
+  if (co_await read_once(members, caller, wish)) co_return "";
   Batch trial(caller);
   trial.add("select $1::" + wish.type + (wish.operation == "in" ? "[]" : ""), {wish.value})
-      .add(comparison(wish), {std::nullopt, "[]"});
+      .add(question_for(wish), {std::nullopt, "[]"});
   const Rows tried = (co_await members.run(std::move(trial))).back();
-  if (!tried.failed()) co_return "";
+  const bool too_long = wish.value.size() > longest_compared;
+  if (!tried.failed() && !too_long) co_return "";
   wish.type.clear();  // it would fail for others, too, whose filters are judged with it
-  co_return "The filter makes no sense: " + tried.message;
+  co_return tried.failed() ? "The filter makes no sense: " + tried.message
+                           : "This filter compares with a value of at most 100 bytes";
 }
 
 std::string_view event_of(const Change& change) {
@@ -76,7 +110,7 @@ bool wants(const Wish& wish, const Change& change) {
 
 // A long value stands there by its place, as many share it.
 std::string Verdicts::name_of(const Wish& wish, const std::string& value) {
-  const std::string name = wish.operation + " " + wish.type + '\0' + wish.value + '\0';
+  const std::string name = (wish.wanted ? "" : wish.operation) + " " + wish.type + '\0' + wish.value + '\0';
   return name +
          (value.size() < 1000 ? value : std::to_string(reinterpret_cast<std::uintptr_t>(&value)) + '\0');
 }
@@ -85,7 +119,7 @@ void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& va
   if (wish.type.empty()) return;  // it hasn't been checked yet
   const auto [found, fresh] = verdicts_.try_emplace(name_of(wish, value));
   if (!fresh) return;
-  const std::string sql = comparison(wish);
+  const std::string sql = question_for(wish);
   const std::string who = caller.role + (wish.made_type ? caller.claims : "");
   Question& question = questions_[who + '\0' + sql + '\0' + name_of({}, value)];
   if (question.verdicts.empty())
@@ -111,16 +145,16 @@ std::vector<Batch> Verdicts::open() const {
 void Verdicts::take(const std::vector<Rows>& answers) {
   for (const Rows& answer : answers) {
     const auto question = questions_.begin();
-    const std::string digits = answer.text(0);
-    for (size_t at = 0; at < std::min(digits.size(), question->second.verdicts.size()); ++at)
-      *question->second.verdicts[at] = digits[at] == '1';
+    for (size_t at = 0; at < answer.count(); ++at) *question->second.verdicts[at] = number(answer, at);
     questions_.erase(question);
   }
 }
 
 bool Verdicts::fits(const Wish& wish, const std::string& value) const {
   const auto found = verdicts_.find(name_of(wish, value));
-  return found != verdicts_.end() && found->second;
+  if (found == verdicts_.end() || !found->second) return false;
+  if (!wish.wanted) return *found->second;
+  return std::ranges::binary_search(*wish.wanted, *found->second) != (wish.operation == "neq");
 }
 
 }  // namespace kivo::guests::realtime

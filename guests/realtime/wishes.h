@@ -27,17 +27,18 @@ class Verdicts {
   bool fits(const Wish& wish, const std::string& value) const;  // false where it isn't known
 
  private:
+  using Verdict = std::optional<std::int64_t>;
   struct Question {  // about one value, for all filters of a kind
     Caller caller;
     bool made_type = false;
     std::string sql;
     const std::string* value;
     std::string filters = "";
-    std::vector<bool*> verdicts = {};
+    std::vector<Verdict*> verdicts = {};
   };
   static std::string name_of(const Wish& wish, const std::string& value);
 
-  std::map<std::string, bool> verdicts_;
+  std::map<std::string, Verdict> verdicts_;
   std::map<std::string, Question> questions_;  // which are open
 };
 
