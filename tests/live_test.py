@@ -11,11 +11,11 @@ user = lambda number: token({"role": "authenticated", "sub": "00000000-0000-0000
 class Socket:
     """A WebSocket that speaks in arrays."""
 
-    def __init__(self, port, key):
+    def __init__(self, port, key, address=""):
         self.socket, self.bytes, self.heard, self.count = socket.create_connection(("127.0.0.1", port), 30), b"", [], 0
         self.socket.sendall(("GET /realtime/v1/websocket?vsn=2.0.0&apikey=%s HTTP/1.1\r\nHost: x\r\nUpgrade: websocket\r\n"
-                             "Connection: Upgrade\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: %s\r\n\r\n"
-                             % (key, base64.b64encode(os.urandom(16)).decode())).encode())
+                             "Connection: Upgrade\r\nX-Forwarded-For: %s\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: %s\r\n\r\n"
+                             % (key, address, base64.b64encode(os.urandom(16)).decode())).encode())
         while b"\r\n\r\n" not in self.bytes: self.bytes += self.socket.recv(4096)
         head, self.bytes = self.bytes.split(b"\r\n\r\n", 1)
         self.status = int(head.split()[1])
@@ -157,6 +157,21 @@ class Live(unittest.TestCase):
         self.sql("insert into open values (1, 1900), (2, 1950), (3, 2)")
         ids = [change["id"] for change in answer["response"]["postgres_changes"]]
         self.assertEqual([two.hear("postgres_changes")["ids"] for _ in range(2)], [ids[:1], ids[1:]])
+
+    def test_who_listens_very_much_keeps_nobody_else_waiting(self):
+        self.sql("""create table busy (id int primary key); alter table busy enable row level security;
+                    create policy slow on busy using (auth.jwt() ->> 'slow' is null or pg_sleep(0.02) is not null);
+                    alter publication voveraze_realtime add table busy""")
+        one, many = Socket(self.project.port, user(1), "1.1.1.1"), Socket(self.project.port, user(2), "2.2.2.2")
+        one.join("busy", postgres_changes=[{"table": "busy"}])
+        for number in range(120):
+            many.join(str(number), token({"role": "authenticated", "slow": number}), postgres_changes=[{"table": "busy"}])
+        begin = time.monotonic()
+        for number in range(5): self.sql("insert into busy values (%d)" % number)
+        self.assertEqual([one.hear("postgres_changes")["data"]["record"]["id"] for _ in range(5)], list(range(5)))
+        self.assertLess(time.monotonic() - begin, 1.5)
+        self.assertEqual([many.hear("postgres_changes")["data"]["record"]["id"] for _ in range(600)], [n // 120 for n in range(600)])
+        self.assertIsNone(many.hear("postgres_changes", 0.3))
 
     def test_filters_compare_as_the_database_does(self):
         self.sql("""create table goods (id int primary key, price numeric, cost money, name text, tags text[], made date);

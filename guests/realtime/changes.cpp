@@ -12,6 +12,9 @@ namespace kivo::guests::realtime {
 namespace {
 
 constexpr char messages[] = "messages";  // and its partitions, in schema realtime
+constexpr size_t few = 100;              // entries of postgres_changes, of one address
+
+size_t size_of(const Change& change) { return sizeof change + size_of(change.row) + size_of(change.old); }
 
 }  // namespace
 
@@ -32,25 +35,71 @@ void Follower::pass_on(const Change& change) const {
                                {"payload", json::Source(payload.empty() ? "{}" : payload)}}));
 }
 
-Task<> Follower::deliver(Change change) {
-  const Table& table = *change.table;
-  if (table.schema == "realtime" && table.name.starts_with(messages)) {
-    pass_on(change);
-    co_return;
-  }
+std::vector<MemberPtr> Follower::listeners(const Change& change) const {
   std::vector<MemberPtr> members;
   hub_.each([&](const MemberPtr& member) {
     if (std::ranges::any_of(member->wishes, [&](const Wish& wish) { return wants(wish, change); }))
       members.push_back(member);
   });
+  return members;
+}
+
+Task<> Follower::deliver(Change next) {
+  if (next.table->schema == "realtime" && next.table->name.starts_with(messages)) {
+    pass_on(next);
+    co_return;
+  }
+  const auto change = std::make_shared<const Change>(std::move(next));
+  std::vector<MemberPtr> members = listeners(*change);
+  std::map<std::string, size_t> entries;  // by address
+  hub_.each([&](const MemberPtr& member) {
+    if (!member->wishes.empty()) entries[member->owner.address] += member->wishes.size();
+  });
+  for (const auto& [address, count] : entries) {
+    const bool crowd = count > few && entries.size() > 1;
+    if (!crowd && !crowds_.contains(address)) continue;
+    std::erase_if(members, [&](const MemberPtr& member) { return member->owner.address == address; });
+    tell_crowd(address, change);
+  }
+  co_await tell(*change, std::move(members), "");
+}
+
+Task<> Follower::tell(const Change& change, std::vector<MemberPtr> members, std::string address) {
   if (members.empty()) co_return;
   const auto known = co_await tables_.learn(change, members);
   if (!known) co_return;
-  const std::string name = std::to_string(table.id);
-  co_await pace_.turn(name);
-  Telling telling(change, *known, members);
+  const std::string lane = address.empty() ? std::to_string(change.table->id) : address;
+  co_await pace_.turn(lane);
+  Telling telling(change, *known, members, address);
   co_await telling.run(members_);
-  pace_.told(name, telling.size(), telling.listeners());
+  pace_.told(lane, telling.size(), telling.listeners());
+}
+
+void Follower::tell_crowd(const std::string& address, std::shared_ptr<const Change> change) {
+  constexpr size_t most_waiting = 64 << 20;
+  const auto [crowd, fresh] = crowds_.try_emplace(address);
+  Crowd& waiting = crowd->second;
+  waiting.size += size_of(*change);
+  waiting.changes.push_back(std::move(change));
+  if (waiting.size > most_waiting) {
+    waiting = {};
+    tell_all("error", "So much is listened to from your network that some changes are missing", address);
+    tell_all("ok", "Changes are told again", address);
+  }
+  if (fresh) start(work(address));
+}
+
+Task<> Follower::work(std::string address) {
+  Crowd& crowd = crowds_[address];
+  while (!crowd.changes.empty()) {
+    const auto change = std::move(crowd.changes.front());
+    crowd.changes.pop_front();
+    crowd.size -= size_of(*change);
+    std::vector<MemberPtr> members = listeners(*change);
+    std::erase_if(members, [&](const MemberPtr& member) { return member->owner.address != address; });
+    co_await tell(*change, std::move(members), address);
+  }
+  crowds_.erase(address);
 }
 
 // Lanes -------------------------------------------------------------------------------------
@@ -151,9 +200,10 @@ Task<> Follower::work(std::shared_ptr<Lane> lane, Change change) {
 
 // Following ---------------------------------------------------------------------------------
 
-void Follower::tell_all(std::string_view status, std::string_view message) const {
+void Follower::tell_all(std::string_view status, std::string_view message,
+                        std::optional<std::string> address) const {
   hub_.each([&](const MemberPtr& member) {
-    if (member->counts_on_changes)
+    if (member->counts_on_changes && address.value_or(member->owner.address) == member->owner.address)
       member->tell("system", json::object({{"extension", "postgres_changes"},
                                            {"status", status},
                                            {"message", message},

@@ -3,6 +3,8 @@
 // that lasts would keep everything that nobody reads.
 #pragma once
 
+#include <deque>
+
 #include "guests/realtime/pace.h"
 #include "guests/realtime/rights.h"
 #include "guests/realtime/tables.h"
@@ -32,8 +34,20 @@ class Follower {
   Task<> work(std::shared_ptr<Lane> lane, Change change);
   Task<> stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr<bool> over);
   Task<> deliver(Change change);
+  std::vector<MemberPtr> listeners(const Change& change) const;
+  Task<> tell(const Change& change, std::vector<MemberPtr> members, std::string address);
+
+  // From some addresses very many listen, or one who costs as much. They hear of all changes in a lane of
+  // their own, so that nobody else waits for them.
+  struct Crowd {
+    std::deque<std::shared_ptr<const Change>> changes = {};
+    size_t size = 0;
+  };
+  void tell_crowd(const std::string& address, std::shared_ptr<const Change> change);
+  Task<> work(std::string address);
   void pass_on(const Change& change) const;
-  void tell_all(std::string_view status, std::string_view message) const;
+  void tell_all(std::string_view status, std::string_view message,
+                std::optional<std::string> address = {}) const;
   bool wanted() const { return awaited_ || !hub_.empty(); }
 
   const Login login_;
@@ -49,7 +63,8 @@ class Follower {
   size_t waiting_ = 0;          // bytes in them
   Signal worked_;
   Tables tables_;
-  Pace pace_;
+  Pace pace_;                            // by table, and by address of a crowd
+  std::map<std::string, Crowd> crowds_;  // which still have to hear of something, by address
 };
 
 }  // namespace kivo::guests::realtime

@@ -31,6 +31,12 @@ struct Cell {
 };
 using Row = std::vector<Cell>;  // in the order of the table's columns
 
+inline size_t size_of(const Row& row) {  // of its values
+  size_t size = 0;
+  for (const Cell& cell : row) size += cell.value.size();
+  return size;
+}
+
 // The kinds of changes, as PostgreSQL has them, and their names for clients.
 struct Event {
   char kind;

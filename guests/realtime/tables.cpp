@@ -85,7 +85,7 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
     }
     known->roles[role] = std::move(rights);
   }
-  co_return known;
+  co_return std::make_shared<const KnownTable>(*known);  // which stays as it is while others ask anew
 }
 
 }  // namespace kivo::guests::realtime

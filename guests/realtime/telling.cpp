@@ -14,7 +14,7 @@ constexpr size_t most_told = 8 << 20, long_value = 1000;  // of a row
 constexpr char too_long_row[] = R"(["The row has more than 8 MB: its long values are left out"])";
 
 // Several sessions share what is much.
-Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
+Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches, Caller whose) {
   constexpr size_t sessions = 4, few = 50;
   const size_t size = std::max(few, (batches.size() + sessions - 1) / sessions);
   std::vector<std::vector<Rows>> parts((batches.size() + size - 1) / size);
@@ -24,11 +24,11 @@ Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
     const auto first = std::make_move_iterator(batches.begin() + long(part * size));
     const auto last =
         std::make_move_iterator(batches.begin() + long(std::min((part + 1) * size, batches.size())));
-    start([](Database& database, std::vector<Batch> some, std::vector<Rows>& rows, size_t& open,
+    start([](Database& database, std::vector<Batch> some, Caller whose, std::vector<Rows>& rows, size_t& open,
              Signal& answered) -> Task<> {
-      rows = co_await database.run_each(std::move(some));
+      rows = co_await database.run_each(std::move(some), whose);
       if (!--open) answered.raise();
-    }(database, {first, last}, parts[part], open, answered));
+    }(database, {first, last}, whose, parts[part], open, answered));
   }
   while (open) co_await answered.wait();
   std::vector<Rows> answers;
@@ -42,16 +42,11 @@ Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
 // A long text that didn't change isn't told with the others.
 bool is_whole(const Row& row) { return std::ranges::find(row, Cell::unchanged, &Cell::kind) == row.end(); }
 
-size_t size_of(const Row& row) {
-  size_t size = 0;
-  for (const Cell& cell : row) size += cell.value.size();
-  return size;
-}
-
 }  // namespace
 
-Telling::Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members)
-    : change_(change), known_(known) {
+Telling::Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members,
+                 const std::string& address)
+    : change_(change), known_(known), whose_{.address = address} {
   for (const MemberPtr& member : members)
     if (known.roles.contains(member->caller.role)) listeners_.push_back({member, view_of(*member)});
 }
@@ -232,7 +227,7 @@ Task<> Telling::look_together(Database& database) {
     if (views.size() < 2) continue;
     std::vector<Batch> batches;
     batches.push_back(question_for_all(rights, claims));
-    const Rows answer = (co_await database.run_each(std::move(batches)))[0];
+    const Rows answer = (co_await database.run_each(std::move(batches), whose_))[0];
     if (answer.failed()) continue;
     const std::string digits = answer.text(0);
     const View* first = nullptr;  // of those who see it
@@ -264,7 +259,7 @@ Task<> Telling::look(Database& database) {
     for (size_t i = at; i < std::min(at + std::max<size_t>(count, 1), views.size()); ++i)
       batches.push_back(question(*views[i]));
     size_t longest = 0;
-    for (const Rows& answer : co_await ask(database, std::move(batches))) {
+    for (const Rows& answer : co_await ask(database, std::move(batches), whose_)) {
       View& view = *views[at++];
       take(view, answer);
       longest = std::max(longest, size_of(view.sight->row));
@@ -292,7 +287,7 @@ Task<> Telling::judge(Database& database) {
       if (view.seen && !wish.column.empty() && wants(wish, change_))
         if (const std::string* value = value_for(wish, view)) verdicts_.add(member->caller, wish, *value);
   for (std::vector<Batch> open; !(open = verdicts_.open()).empty();)
-    verdicts_.take(co_await ask(database, std::move(open)));
+    verdicts_.take(co_await ask(database, std::move(open), whose_));
 }
 
 // Who wouldn't hear of the row as it was written needn't look at it: of most changes, that is nearly

@@ -12,8 +12,10 @@ namespace kivo::guests::realtime {
 
 class Telling {
  public:
-  // Both must outlive it. The members want to hear of such a change, if their filters fit.
-  Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members);
+  // The first two must outlive it. The members want to hear of such a change, if their filters fit. Where all
+  // of them come from one address, its turns with the database are taken.
+  Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members,
+          const std::string& address = "");
   Task<> run(Database& database);
 
   // To how many it was told, and how much to each.
@@ -63,6 +65,7 @@ class Telling {
 
   const Change& change_;
   const KnownTable& known_;
+  const Caller whose_;
   std::map<std::string, View> views_;
   std::deque<Sight> sights_;
   std::map<const Rights*, Sight*> latest_;  // of these
