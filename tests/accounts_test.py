@@ -478,8 +478,10 @@ class Accounts(unittest.TestCase):
         project.ask("POST", "/admin/users", {"email": "has@x.test", "email_confirm": True}, service)
         project.sql("create function refuse() returns trigger language plpgsql as $$ begin if new.raw_user_meta_data ->> 'name' is null then"
                     " raise 'Who are you?'; end if; return new; end $$; create trigger refuse before insert on auth.users for each row execute function refuse()")
-        for call, more in ("/otp", {}), ("/magiclink", {}), ("/recover", {}), ("/resend", {"type": "signup"}), ("/signup", {"password": "secret1"}):
-            has, none = (project.ask("POST", call, {"email": who + "@x.test", **more}, headers={"X-Forwarded-For": call}) for who in ("has", "none"))
+        calls = ("/otp", {}), ("/magiclink", {}), ("/recover", {}), ("/resend", {"type": "signup"}), ("/signup", {"password": "secret1"})
+        for number, (call, more) in enumerate(calls):
+            has, none = (project.ask("POST", call, {"email": who + "@x.test", **more}, headers={"X-Forwarded-For": "192.0.2.%d" % number})
+                         for who in ("has", "none"))
             self.assertEqual(has, none)
         # Who is refused may try again at once, and with what was wanted he gets his mail.
         self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1"})[0], 500)

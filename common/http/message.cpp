@@ -1,9 +1,11 @@
 #include "common/http/message.h"
 
 #include <algorithm>
+#include <boost/asio/ip/address.hpp>
 #include <boost/beast/http/status.hpp>
 
 #include "common/error.h"
+#include "common/text.h"
 
 namespace kivo::http {
 
@@ -79,6 +81,24 @@ const std::string& Request::parameter(std::string_view name) const {
     if (key == name) return value;
   }
   throw Error("The route has no parameter \"" + std::string(name) + "\"");
+}
+
+std::string client_address(const Request& request) {
+  namespace ip = boost::asio::ip;
+  std::string_view last;
+  for (const auto& [name, value] : request.headers)
+    if (same_name(name, "x-forwarded-for")) last = value.substr(value.rfind(',') + 1);
+  std::string told(trim_blanks(last));
+  if (told.empty()) told = request.peer.is_unix() ? "127.0.0.1" : request.peer.host;
+  boost::system::error_code wrong;
+  const ip::address client = ip::make_address(told, wrong);
+  if (wrong) return "unknown";
+  if (client.is_v4()) return client.to_string();
+  if (client.is_loopback()) return "127.0.0.1";
+  if (client.to_v6().is_v4_mapped()) return ip::make_address_v4(ip::v4_mapped, client.to_v6()).to_string();
+  auto bytes = client.to_v6().to_bytes();
+  std::fill(bytes.begin() + 7, bytes.end(), 0);
+  return ip::make_address_v6(bytes).to_string();
 }
 
 Response reply(int status, std::string body, std::string_view content_type) {

@@ -98,6 +98,11 @@ struct Request {
   Signal gone;
 };
 
+// The address of who sent the request, for limits: what the last proxy before this machine saw, else the
+// connection's own. Of IPv6 it is that of the whole line, as each has very many. "unknown" where a proxy
+// tells something else.
+std::string client_address(const Request& request);
+
 struct Response {
   int status = 200;
   Headers headers;  // Content-Length, Transfer-Encoding and Connection are written without being given

@@ -142,7 +142,7 @@ class Gateway {
     if (!forwarded.target.starts_with('/')) throw Refusal{400, "invalid_path"};
     http::strip_hop_by_hop(forwarded.headers);
     const std::optional<Rendering> rendering = admit(forwarded, *route);
-    set_forwarding_headers(forwarded.headers, *route, host, port_, client_address(request));
+    set_forwarding_headers(forwarded.headers, *route, host, port_, http::client_address(request));
     forwarded.body.limit(largest_body);
     const bool upgrade = http::is_websocket_upgrade(request.headers);
     try {
@@ -205,7 +205,7 @@ http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<installati
 http::ServerOptions server_options(std::shared_ptr<const Routes> routes, std::uint16_t port) {
   const auto holder = [routes = std::move(routes), port](const Request& request) {
     const std::optional<std::string> host = authority(request, port);
-    return http::Holder{host && routes->find(*host) ? *host : "", client_address(request)};
+    return http::Holder{host && routes->find(*host) ? *host : "", http::client_address(request)};
   };
   return {.head_size = 64 * 1024, .holder = holder};
 }

@@ -1,7 +1,6 @@
 #include "core/gateway/requests.h"
 
 #include <algorithm>
-#include <boost/asio/ip/address.hpp>
 
 #include "common/json.h"
 #include "common/numbers.h"
@@ -67,23 +66,6 @@ bool is_public(std::string_view method, std::string_view path) {
                                 "/storage/v1/render/image/public/", "/storage/v1/render/image/sign/"})
     if (path.starts_with(open)) return true;
   return false;
-}
-
-std::string client_address(const http::Request& request) {
-  std::string_view last;
-  for (const auto& [name, value] : request.headers)
-    if (http::same_name(name, "x-forwarded-for")) last = value.substr(value.rfind(',') + 1);
-  const std::string address(trim_blanks(last));
-  if (address.empty()) return request.peer.host;
-  boost::system::error_code wrong;
-  const auto client = boost::asio::ip::make_address(address, wrong);
-  if (wrong) return "unknown";  // but not from this machine
-  if (!client.is_v6()) return address;
-  if (client.to_v6().is_v4_mapped())
-    return boost::asio::ip::make_address_v4(boost::asio::ip::v4_mapped, client.to_v6()).to_string();
-  auto bytes = client.to_v6().to_bytes();
-  std::fill(bytes.begin() + 7, bytes.end(), 0);  // all belong to one line at home
-  return boost::asio::ip::make_address_v6(bytes).to_string();
 }
 
 http::Response message(int status, std::string_view text) {

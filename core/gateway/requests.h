@@ -23,10 +23,6 @@ bool asks_about_uploads(const http::Request& request);
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
-// The address of who sent the request: what the last proxy before this machine saw, else the connection's
-// own. Of IPv6 it is that of the line, as each has very many. Where nobody can read it, it is "unknown".
-std::string client_address(const http::Request& request);
-
 // {"error":TEXT}
 http::Response message(int status, std::string_view text);
 

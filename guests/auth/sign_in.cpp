@@ -168,7 +168,7 @@ Task<> sign_in_by_password(Call& call) {
 bool may_sign_up(Call& call, bool begins) {
   const std::string client = call.request.client();
   // Nobody is named: so it's a program of this machine, on behalf of others.
-  if (client.empty() || client == "127.0.0.1" || client == "::1") return true;
+  if (client == "127.0.0.1") return true;
   const Limit limit{"accounts from " + client, 100, 60 * minute};
   if (const Time wait = call.service.limits.wait(limit)) {
     call.put_off("over_request_rate_limit", "Many people have signed up from here", wait);

@@ -142,30 +142,29 @@ Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit) {
   Talk talk(stream, until);
   const std::string hello = "EHLO localhost\r\n";
 
+  const bool here = is_here(server.host);
   bool secure = server.port == 465;
   if (secure) {
-    const std::string why = co_await encrypt(stream, server.host, talk.left());
+    const std::string why = co_await encrypt(stream, server.host, talk.left(), here);
     if (!why.empty()) co_return why;
   }
   if (!co_await talk.ask("", '2') || !co_await talk.ask(hello, '2')) co_return talk.failure;
-  if (!secure && talk.offers("STARTTLS") && !is_here(server.host)) {
+  if (!secure && talk.offers("STARTTLS")) {
     if (!co_await talk.ask("STARTTLS\r\n", '2')) co_return talk.failure;
-    const std::string why = co_await encrypt(stream, server.host, talk.left());
+    const std::string why = co_await encrypt(stream, server.host, talk.left(), here);
     if (!why.empty()) co_return why;
     secure = true;
     if (!co_await talk.ask(hello, '2')) co_return talk.failure;  // what was offered before counts for nothing
   }
-  if (!secure && !is_here(server.host)) co_return "the mail server offers no encryption";
+  if (!secure && !here) co_return "the mail server offers no encryption";
   if (const auto ways = talk.offers("AUTH"); ways && !server.user.empty()) {
     const std::string secret = std::string(1, '\0') + server.user + std::string(1, '\0') + server.password;
-    if (ways->find("login") != ways->npos && ways->find("plain") == ways->npos) {
-      if (!co_await talk.ask("AUTH LOGIN\r\n", '3') ||
-          !co_await talk.ask(to_base64(server.user) + "\r\n", '3') ||
-          !co_await talk.ask(to_base64(server.password) + "\r\n", '2'))
-        co_return talk.failure;
-    } else if (!co_await talk.ask("AUTH PLAIN " + to_base64(secret) + "\r\n", '2')) {
-      co_return talk.failure;
-    }
+    const bool by_login = ways->find("login") != ways->npos && ways->find("plain") == ways->npos;
+    const bool known = by_login ? co_await talk.ask("AUTH LOGIN\r\n", '3') &&
+                                      co_await talk.ask(to_base64(server.user) + "\r\n", '3') &&
+                                      co_await talk.ask(to_base64(server.password) + "\r\n", '2')
+                                : co_await talk.ask("AUTH PLAIN " + to_base64(secret) + "\r\n", '2');
+    if (!known) co_return "signing in failed, as " + talk.failure;
   }
   if (!co_await talk.ask("MAIL FROM:<" + server.sender + ">\r\n", '2') ||
       !co_await talk.ask("RCPT TO:<" + mail.to + ">\r\n", '2') || !co_await talk.ask("DATA\r\n", '3') ||

@@ -20,10 +20,10 @@ struct Mail {
 };
 
 // Returns "", or why it wasn't sent. A server that offers no encryption gets no password, unless it runs on
-// this machine.
+// this machine. There it may have any certificate, too.
 Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit = 20 * second);
 
-// Whether that is the server's last word: else it may take the mail later.
+// Whether that is the server's last word about the mail: else it may take it later.
 bool was_refused(std::string_view why);
 
 // Whether it can be an address to write to: one, and nothing that could be taken for a command.

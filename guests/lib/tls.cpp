@@ -40,6 +40,8 @@ class Tls : public Encryption {
     return address || SSL_set_tlsext_host_name(tls_, host.c_str());  // what it chooses its certificate by
   }
 
+  void trust() { SSL_set_verify(tls_, SSL_VERIFY_NONE, nullptr); }
+
   int connect() { return outcome(SSL_connect(tls_)); }
   int read(char* bytes, int size) override { return outcome(SSL_read(tls_, bytes, size)); }
   int write(const char* bytes, int size) override { return outcome(SSL_write(tls_, bytes, size)); }
@@ -72,11 +74,12 @@ class Tls : public Encryption {
 
 }  // namespace
 
-Task<std::string> encrypt(Stream& stream, std::string host, Time limit) {
+Task<std::string> encrypt(Stream& stream, std::string host, Time limit, bool trusted) {
   if (!settings()) co_return "there are no issuers of certificates in SSL_CERT_FILE";
   // Words that came before could be anyone's, and would seem to have come encrypted.
   if (!stream.received().empty()) co_return "the other side spoke before the encryption began";
   auto tls = std::make_unique<Tls>(stream.descriptor());
+  if (trusted) tls->trust();
   if (!tls->set_host(host)) co_return "not a name of a machine";
   for (const Time until = now() + limit;;) {
     ERR_clear_error();

@@ -124,6 +124,7 @@ class Front {
     http::strip_hop_by_hop(onward.headers);
     onward.headers.remove(token_header);
     onward.headers.set("X-Forwarded-Prefix", route.prefix);
+    onward.headers.set("X-Forwarded-For", http::client_address(request));
     if (!route.host.empty()) onward.headers.set("Host", route.host);
     return onward;
   }

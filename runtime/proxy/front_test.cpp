@@ -42,7 +42,8 @@ class FrontTest : public testing::Test {
   static Task<Response> answer(Request& request) {
     std::string body =
         request.method + " " + request.target + " " + std::string(request.headers.get("host")) + " " +
-        std::string(request.headers.get("x-forwarded-prefix")) + " " + co_await request.body.text();
+        std::string(request.headers.get("x-forwarded-prefix")) + " " +
+        std::string(request.headers.get("x-forwarded-for")) + " " + co_await request.body.text();
     if (request.headers.find("x-kivo-desktop-token")) body += " token";
     co_return http::reply(201, body);
   }
@@ -76,9 +77,10 @@ class FrontTest : public testing::Test {
 };
 
 TEST_F(FrontTest, RewritesRequestsByTheFirstRouteThatFits) {
-  EXPECT_EQ(ask("/rest/v1/films?select=%2A", "body"), "201 POST /films?select=%2A client /rest/v1 body");
-  EXPECT_EQ(ask("/rest/v1?x"), "201 GET /?x client /rest/v1 ");
-  EXPECT_EQ(ask("/realtime/v1/api/a"), "201 GET /api/a tenant.localhost /realtime/v1/api ");
+  EXPECT_EQ(ask("/rest/v1/films?select=%2A", "body"),
+            "201 POST /films?select=%2A client /rest/v1 127.0.0.1 body");
+  EXPECT_EQ(ask("/rest/v1?x"), "201 GET /?x client /rest/v1 127.0.0.1 ");
+  EXPECT_EQ(ask("/realtime/v1/api/a"), "201 GET /api/a tenant.localhost /realtime/v1/api 127.0.0.1 ");
 }
 
 TEST_F(FrontTest, RefusesWhatIsNotForAService) {
