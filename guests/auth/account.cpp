@@ -116,7 +116,7 @@ Task<bool> accept_new_password(Call& call, std::string password) {
 // for.
 Task<bool> change_password(Call& call, std::string password, bool asked_for_address) {
   const std::string hash = co_await hash_password(call, std::move(password));
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   if (!co_await may_still_change(call, change)) co_return false;
   Batch batch;
   batch.add(
@@ -152,7 +152,7 @@ Task<> change_account(Call& call) {
   if (address && same_letters(*address, call.account.email)) address.reset();
   if (address && !co_await may_ask_for_address(call, *address)) co_return;
 
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   if (address && !co_await may_still_change(call, change)) co_return;
   if (*data != "{}") {
     const Rows changed = co_await change.ask(
@@ -182,7 +182,7 @@ Task<> add_factor(Call& call) {
   std::string issuer = call.text("issuer");
   if (issuer.empty())
     if (const auto site = read_url(call.service.settings.site)) issuer = site->host;
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   if (!co_await may_still_change(call, change)) co_return;
   Batch batch;
   batch.add("delete from auth.mfa_factors where user_id = $1 and status = 'unverified'", {call.account.id});
@@ -206,6 +206,7 @@ Task<> add_factor(Call& call) {
 
 Task<> challenge_factor(Call& call) {
   const Rows made = co_await call.service.database.ask(
+      call.caller,
       "with tidied as (delete from auth.mfa_challenges where created_at < now() - interval '1 day')"
       " insert into auth.mfa_challenges (factor_id) select id from auth.mfa_factors where id = $1"
       " and user_id = $2 and factor_type = 'totp' returning id, extract(epoch from now())::bigint + 300",
@@ -220,7 +221,7 @@ Task<> verify_factor(Call& call) {
   const auto challenge = read_id(call.text("challenge_id"));
   if (!challenge) co_return call.refuse("validation_failed", "challenge_id is missing");
   const std::string factor = call.places[0];
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   const auto wait = co_await patience(call, change, factor, call.account.id);
   if (!wait) co_return;
   // Those that others enter anywhere don't count: whoever gets here knows the password.

@@ -185,7 +185,7 @@ Task<> create_person(Call& call) {
                    .role = wish->role.value_or("authenticated"),
                    .data = wish->data.value_or("{}"),
                    .app_data = wish->app_data.value_or("{}")};
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   Batch batch;
   free_address(batch, person.email);
   add_person(batch, person);
@@ -200,7 +200,7 @@ Task<> get_person(Call& call) { co_await answer_person(call, call.places[0]); }
 Task<> change_person(Call& call) {
   const auto wish = co_await read_wish(call);
   if (!wish) co_return;
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   if (!co_await apply(call, change, call.places[0], *wish)) co_return;
   co_await answer_person(call, call.places[0]);
 }
@@ -208,8 +208,8 @@ Task<> change_person(Call& call) {
 Task<> delete_person(Call& call) {
   if (call.body["should_soft_delete"].is_true())
     co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
-  const Rows done =
-      co_await call.service.database.ask("delete from auth.users where id = $1", {call.places[0]});
+  const Rows done = co_await call.service.database.ask(call.caller, "delete from auth.users where id = $1",
+                                                       {call.places[0]});
   if (done.code == "23503") co_return call.refuse("validation_failed", done.message);
   if (done.failed()) co_return call.refuse(done);
   if (!done.affected) co_return call.refuse("user_not_found", "There is no such user");
@@ -224,7 +224,7 @@ Task<> invite_person(Call& call) {
   if (call.service.settings.mail.host.empty())
     co_return call.refuse("not_supported", "This project has no mail server");
   if (!co_await may_send(call, {*email}, true)) co_return;
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   const auto id = co_await find_or_make(call, change, {.email = *email, .data = *data});
   if (!id) co_return;
   const Link link{.type = "invite", .account = *id, .email = *email, .place = place_of(call)};
@@ -251,7 +251,7 @@ Task<> generate_link(Call& call) {
     if (!accept_password(call, call.text("password"))) co_return;
     password = co_await hash_password(call, call.text("password"));
   }
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   std::optional<std::string> id;
   if (type == "signup" || type == "invite") {
     id = co_await find_or_make(call, change, {.email = *email, .password = password, .data = *data});

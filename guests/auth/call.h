@@ -49,6 +49,8 @@ struct Call {
   Service& service;
   Request& request;
   Response& response;
+  // For whom the database is asked: it serves others whatever he asks for.
+  Caller caller = {.role = "", .claims = "", .address = request.client()};
   std::vector<Parameter> parameters = {};
   std::string source = {};
   Json body = {};

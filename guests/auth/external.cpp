@@ -168,6 +168,7 @@ Task<> go_to_provider(Call& call) {
   if (page.empty()) co_return call.refuse("unexpected_failure", "The provider can't be reached");
 
   const Rows kept = co_await call.service.database.ask(
+      call.caller,
       "with tidied as (delete from auth.flow_state where created_at < now() - interval '10 minutes')"
       " insert into auth.flow_state (state_hash, provider, provider_secret, redirect_to, code_challenge,"
       " code_challenge_method) values ($1, $2, $3, $4, $5, $6)",
@@ -192,6 +193,7 @@ Task<> come_from_provider(Call& call) {
   };
   const std::string state = given("state").empty() ? given("oauth_token") : given("state");
   const Rows row = co_await call.service.database.ask(
+      call.caller,
       "select provider, provider_secret, redirect_to, code_challenge, code_challenge_method from auth.flow_state"
       " where state_hash = $1 and created_at > now() - interval '10 minutes'",
       {to_hex(sha256(state))});
@@ -224,7 +226,7 @@ Task<> come_from_provider(Call& call) {
     told[state] = {now() + 10 * minute, std::move(answer.profile)};
   }
 
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   const std::string address = co_await end_flow(call, change, state, told[state].profile, row);
   if (!address.empty()) {
     told.erase(state);

@@ -324,7 +324,7 @@ Task<bool> send_link(Call& call, Link link) {
   link.place = place_of(call);
   Batch batch;
   const MadeLink made = add_link(call, batch, link);
-  const auto kept = co_await call.service.database.run(std::move(batch));
+  const auto kept = co_await call.service.database.run(std::move(batch.as(call.caller)));
   if (!kept.back().failed()) co_return co_await send_link(call, link, made);
   call.refuse(kept.back());
   co_return false;
@@ -350,7 +350,7 @@ Task<> verify_by_link(Call& call) {
   if (fitting.empty() || token.empty())
     co_return call.refuse("validation_failed", "token or type is missing");
   if (may_be_scanner(call)) co_return co_await show_button(call);
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   auto link = co_await take_link(call, change, token, fitting);
   const Use how = link ? co_await use_link(call, change, *link) : Use::refused;
   if (how == Use::half) co_return call.lead_to(call.redirect() + "#message=" + percent_encode(half_done));
@@ -369,7 +369,7 @@ Task<> verify_by_code(Call& call) {
     co_return call.refuse("validation_failed", "Either token_hash is needed, or email and token");
   if (token.empty() && !read_address(call)) co_return;
 
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
                             : co_await take_link(call, change, token, fitting);
   const Use how = link ? co_await use_link(call, change, *link) : Use::refused;

@@ -121,6 +121,7 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
 
 Task<Question> question_before(Call& call, std::string token) {
   const Rows open = co_await call.service.database.ask(
+      call.caller,
       "select l.token_type, u.email, u.email_change from auth.one_time_tokens l join auth.users u on u.id = l.user_id"
       " where l.token_hash = $1 and l.place <> '' and l.expires_at > now() and case l.token_type"
       "   when 'signup' then email_confirmed_at is null and encrypted_password is not null and " BROUGHT

@@ -43,7 +43,8 @@ const std::string shown_person = R"sql((
       from auth.mfa_factors f where f.user_id = u.id))))sql";
 
 Task<std::optional<Known>> find_person(Call& call, std::string email) {
-  co_return read_person(call, co_await call.service.database.ask(person_by_address, {lower_ascii(email)}));
+  co_return read_person(
+      call, co_await call.service.database.ask(call.caller, person_by_address, {lower_ascii(email)}));
 }
 
 Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email) {

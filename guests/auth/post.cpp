@@ -51,7 +51,7 @@ Task<> find_account(Transaction& change, Batch& batch, Link& link, bool joins) {
 Task<bool> deliver(Service& service, Promised promised) {
   Link& link = promised.link;
   MadeLink made;
-  Transaction change(service.database);
+  Transaction change(service.database, {.role = "", .claims = "", .address = link.place});
   Batch batch;
   co_await find_account(change, batch, link, promised.joins);
   if (!link.account.empty()) {
@@ -94,6 +94,7 @@ Task<std::string> send(Service& service, Mail mail, std::string place) {
 
 Task<> promise_link(Call& call, Link link, bool joins) {
   const Rows kept = co_await call.service.database.ask(
+      call.caller,
       "insert into auth.promised_mails (type, email, data, code_challenge, code_challenge_method, place, page,"
       " joins) values ($1, $2, $3, $4, $5, $6, $7, $8)",
       {link.type, link.email, link.data, link.challenge.text, link.challenge.method, place_of(call),

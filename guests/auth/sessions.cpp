@@ -104,6 +104,7 @@ std::string place_of(const Call& call) {
 
 Task<bool> was_here(Call& call, std::string emails) {
   const Rows found = co_await call.service.database.ask(
+      call.caller,
       "select from auth.known_places join auth.users u on u.id = user_id"
       " where " ADDRESS(
           "u.email") " = any (string_to_array($1, ' ')) and not is_sso_user and place = $2 limit 1",
@@ -190,7 +191,7 @@ Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bo
       "    and authentication_method = 'totp')"
       " select id from gone",
       {factor, account, proved, call.account.session});
-  co_return std::move((co_await call.service.database.run(std::move(batch))).back());
+  co_return std::move((co_await call.service.database.run(std::move(batch.as(call.caller)))).back());
 }
 
 Task<> renew_session(Call& call) {
@@ -230,7 +231,7 @@ Task<> renew_session(Call& call) {
       {hashed(old), hashes + "}"});
   batch.add(session_row + "(select session_id from auth.refresh_tokens where token_hash = $1)",
             {hashed(old)});
-  const auto results = co_await call.service.database.run(std::move(batch));
+  const auto results = co_await call.service.database.run(std::move(batch.as(call.caller)));
   const Rows &found = results.front(), &row = results.back();
   if (row.failed()) co_return call.refuse(row);
   if (!found.count()) co_return call.refuse("refresh_token_not_found", "This refresh token isn't known");
@@ -253,7 +254,7 @@ Task<> sign_out(Call& call) {
         "delete from auth.sessions where user_id = $1 and aal <= $4 and (id = $2 or $3::bool)"
         " and exists(select from auth.sessions where id = $2 and aal <= $4)",
         {call.account.id, call.account.session, scope != "local", reach(call.account)});
-  const auto done = co_await call.service.database.run(std::move(batch));
+  const auto done = co_await call.service.database.run(std::move(batch.as(call.caller)));
   if (done.back().failed()) co_return call.refuse(done.back());
   if (scope != "others" && !done.back().affected)
     co_return call.refuse("insufficient_aal", "This session has been raised, and needs its newer token");
@@ -279,6 +280,7 @@ Task<bool> identify_account(Call& call) {
     co_return false;
   }
   const Rows row = co_await call.service.database.ask(
+      call.caller,
       "select s.aal, u.email, u.encrypted_password, exists(select from auth.mfa_factors f"
       "   where f.user_id = u.id and f.status = 'verified'), coalesce(u.banned_until > now(), false)"
       " from auth.sessions s join auth.users u on u.id = s.user_id"
@@ -323,7 +325,7 @@ bool read_challenge(const Call& call, Challenge& challenge) {
 
 Task<> exchange_code(Call& call) {
   const std::string verifier = call.text("code_verifier");
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   const std::string code = hashed(call.text("auth_code"));
   Batch batch;
   batch.add(

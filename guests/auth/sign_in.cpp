@@ -43,6 +43,7 @@ void note_sign_up(Batch& batch, const std::string& email, const Link& link) {
 Task<bool> waits_for_mail(Call& call, std::string email, std::string password, const Known& known,
                           bool fits) {
   const Rows asked = co_await call.service.database.ask(
+      call.caller,
       "select (select password from auth.one_time_tokens where email = $1 and token_type = 'signed_up'"
       "   and place = $2 and expires_at > now()), not exists(select from auth.identities"
       "   where user_id = nullif($3, '')::uuid and identity_data ? 'data')",
@@ -97,7 +98,7 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
   while (true) {
     const std::string before = known->password;
     const bool same = co_await fits_hash(call, password, known->confirmed ? "" : before);
-    Transaction change(call.service.database);
+    Transaction change(call.service.database, call.caller);
     known = co_await hold_address(call, change, email);
     if (!known) co_return;
     if (known->password != before) continue;  // somebody was quicker
@@ -130,7 +131,7 @@ Task<> sign_in_by_password(Call& call) {
   const auto known = co_await find_person(call, email);
   if (!known) co_return;
   const Rows home = co_await call.service.database.ask(
-      "select from auth.known_places where user_id = nullif($1, '')::uuid and place = $2",
+      call.caller, "select from auth.known_places where user_id = nullif($1, '')::uuid and place = $2",
       {known->id, place_of(call)});
   if (home.failed()) co_return call.refuse(home);
 
@@ -153,7 +154,7 @@ Task<> sign_in_by_password(Call& call) {
                             "This address isn't confirmed yet, or its account has another password");
     co_return call.refuse("invalid_credentials", "Wrong address or password");
   }
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   const Rows counts = co_await change.ask(
       "select from auth.users where id = $1 and encrypted_password = $2 for no key update",
       {known->id, known->password});
@@ -213,7 +214,7 @@ Task<> sign_up(Call& call) {
                    .confirmed = true,
                    .trusted = true,
                    .data = *data};
-  Transaction change(call.service.database);
+  Transaction change(call.service.database, call.caller);
   Batch batch;
   free_address(batch, *email);
   add_person(batch, person);
