@@ -7,7 +7,7 @@
 //                          for one address  for all         for one address  for all
 //   mails                  1 a minute       100 a minute    3 a minute       1000 a minute
 //   new accounts                            100 an hour
-//   wrong passwords        10 a minute                      100 a minute
+//   wrong passwords        10 a minute      100 a minute    100 a minute
 //   wrong codes            5 in ten minutes 100 an hour     20 an hour       1000 an hour
 //
 // Who was signed in from the same place before only has the limits of the first column: what others do keeps

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "guests/auth/calls.h"
 #include "guests/auth/links.h"
 #include "guests/auth/owners.h"
@@ -123,6 +125,9 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
   }
 }
 
+// Whether a program of this machine asks that doesn't name a client.
+bool speaks_for_others(const Call& call) { return call.request.client() == "127.0.0.1"; }
+
 Task<> sign_in_by_password(Call& call) {
   const std::string email = lower_ascii(call.text("email")), password = call.text("password");
   if (email.empty() || password.empty())
@@ -136,11 +141,14 @@ Task<> sign_in_by_password(Call& call) {
   if (home.failed()) co_return call.refuse(home);
 
   // Whoever guesses has to wait. Those who live at the address don't, as long as he isn't among them.
-  const Limit here{"guesses here, " + call.request.client() + " " + email, 10, minute},
-      anywhere{"guesses anywhere, " + email, 100, minute};
+  const std::string client = call.request.client();
+  const Limit here{"guesses here, " + client + " " + email, 10, minute},
+      anywhere{"guesses anywhere, " + email, 100, minute}, all{"guesses from " + client, 100, minute};
   const Limits& limits = call.service.limits;
   auto has_to_wait = [&] {
-    const Time wait = std::max(limits.wait(here), home.count() ? 0 : limits.wait(anywhere));
+    Time wait = limits.wait(here);
+    if (!home.count())
+      wait = std::max({wait, limits.wait(anywhere), speaks_for_others(call) ? 0 : limits.wait(all)});
     if (wait) call.put_off("over_request_rate_limit", "Too many tries", wait);
     return wait > 0;
   };
@@ -148,7 +156,7 @@ Task<> sign_in_by_password(Call& call) {
   const bool fits = co_await fits_hash(call, password, known->password);
   if (has_to_wait()) co_return;  // others were told meanwhile that they are wrong
   if (!fits || !known->confirmed) {
-    for (const Limit& limit : {here, anywhere}) call.service.limits.count(limit);
+    for (const Limit& limit : {here, anywhere, all}) call.service.limits.count(limit);
     if (!home.count() && co_await waits_for_mail(call, email, password, *known, fits))
       co_return call.refuse("email_not_confirmed",
                             "This address isn't confirmed yet, or its account has another password");
@@ -167,10 +175,8 @@ Task<> sign_in_by_password(Call& call) {
 }  // namespace
 
 bool may_sign_up(Call& call, bool begins) {
-  const std::string client = call.request.client();
-  // Nobody is named: so it's a program of this machine, on behalf of others.
-  if (client == "127.0.0.1") return true;
-  const Limit limit{"accounts from " + client, 100, 60 * minute};
+  if (speaks_for_others(call)) return true;
+  const Limit limit{"accounts from " + call.request.client(), 100, 60 * minute};
   if (const Time wait = call.service.limits.wait(limit)) {
     call.put_off("over_request_rate_limit", "Many people have signed up from here", wait);
     return false;
