@@ -1,10 +1,10 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
 import { Button, Dialog, Failure, Field, Switch, sizeText } from "../shared/parts/parts";
+import { useView } from "../shared/backend/store";
 import { useAction } from "../shared/parts/tasks";
 import { DialogEnd } from "./parts";
 import { project } from "./place";
-import { useLargestFile } from "./storage_settings";
 import { ask } from "./tasks";
 
 export interface Bucket {
@@ -26,6 +26,10 @@ export async function allBuckets() {
   }
   return all;
 }
+
+// That the project takes, whatever a bucket allows.
+export const useLargestFile = () =>
+  useView().projects?.find(({ id }) => id === project)?.storage.fileSizeLimit ?? Infinity;
 
 // "20 MB", or the bytes where that would be rounded.
 function limitText(bytes: number | null) {

@@ -1,15 +1,15 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
 import { Button, Failure, Icon, Title, download, sizeText } from "../shared/parts/parts";
+import { linkTo } from "../shared/backend/route";
 import { useAction, useLoaded } from "../shared/parts/tasks";
 import { inPlainWords } from "../shared/parts/plain_words";
 import { Exposure } from "./access";
-import { BucketDialog, allBuckets, buckets, type Bucket } from "./bucket_dialog";
+import { BucketDialog, allBuckets, buckets, useLargestFile, type Bucket } from "./bucket_dialog";
 import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialog";
 import { Missing, Split, Time } from "./parts";
-import { link, replace as replacePlace, type SectionProps } from "./place";
+import { link, project, replace as replacePlace, type SectionProps } from "./place";
 import { filesOf } from "./policies";
-import { LargestFile, useLargestFile } from "./storage_settings";
 import { ask } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
 
@@ -180,7 +180,11 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
           />
         ))}
       </ul>
-      {uploads.some(({ state, file }) => state === "failed" && file.size > largest) && <LargestFile />}
+      {uploads.some(({ state, file }) => state === "failed" && file.size > largest) && (
+        <a target="_blank" href={`/${linkTo(project, "settings")}/storage.largest`}>
+          Change the project’s limit
+        </a>
+      )}
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
       {entries && entries.length > 1 && (
         <label className="hint">

@@ -42,7 +42,8 @@ const user = "( SELECT auth.uid() AS uid)";
 const equal = (one: string, other: string) => `(${one} = ${other})`;
 const every = (conditions: string[]) =>
   conditions.length > 1 ? `(${conditions.join(" AND ")})` : (conditions[0] ?? "true");
-const valueOf = (place: string, { format }: Column) => (format === "varchar" ? `(${place})::text` : place);
+const valueOf = (place: string, { format }: Column) =>
+  ["varchar", "bpchar"].includes(format) ? `(${place})::text` : place;
 const isHis = (place: string, owner: Column) =>
   equal(valueOf(place, owner), isText(owner) ? `(${user})::text` : user);
 const within = ({ bucket }: Place) =>

@@ -74,6 +74,7 @@ export async function renameFolder(id: string, name: string) {
 // By a query's identifier. It outlives the tab.
 const drafts = `query ${project} `;
 const long = new Map<string, string>(); // those that are too long for that
+addEventListener("beforeunload", (event) => long.size && event.preventDefault());
 export const draftOf = (id: string) => long.get(id) ?? localStorage.getItem(drafts + id);
 export function keepDraft(id: string, text: string | null) {
   long.delete(id);

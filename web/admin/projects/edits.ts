@@ -87,9 +87,12 @@ export function refusedIn(edits: Edits, failure: string) {
 
 const emptyLike = (value: Value) => (typeof value === "string" ? "" : false);
 
-// What a running project learns without a restart.
+// What a running project learns without a restart, and one that stands still by its next start.
 const light = ["name", "autoStart", "allowedOrigins"];
-export const needsRestart = (edits: Edits) => Object.keys(edits).some((name) => !light.includes(name));
+export const needsRestart = (edits: Edits, { state }: Project) =>
+  Object.keys(edits).some(
+    (name) => !light.includes(name) && (state === "running" || !name.startsWith("storage.")),
+  );
 
 export function updateOf(edits: Edits, project: Project, expectedRevision: number): UpdateProject {
   const update: Record<string, unknown> = { expectedRevision };

@@ -172,7 +172,7 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
           {(changed || saving) && (
             <div className="actions">
               <p className="hint">
-                {needsRestart(edits) &&
+                {needsRestart(edits, project) &&
                   (project.state === "running"
                     ? "Saving restarts the project."
                     : "Saving starts the project briefly.")}
