@@ -394,8 +394,8 @@ class Accounts(unittest.TestCase):
 
     def test_strangers_are_out_when_the_owner_comes(self):
         def at(place): return {"headers": {"X-Forwarded-For": place}}
-        home, phone, elsewhere = at("198.51.100.1"), at("198.51.100.2"), at("192.0.2.1")
-        # Both have signed up, and the owner can't tell their mails apart.
+        home, elsewhere = at("198.51.100.1"), at("192.0.2.1")
+        # Both have signed up. She can't tell their mails apart, and has her password whichever she opens.
         ask = self.strict.ask
         def passwords_after(who, opened, place):
             people = [({"email": who, "password": password}, place) for password, place in (("secret1", home), ("attack1", elsewhere))]
@@ -405,52 +405,37 @@ class Accounts(unittest.TestCase):
                 mails.append(self.mail.next(who)["link"].split("/auth/v1")[1])
             self.assertIn("access_token", ask("GET", mails[opened], **place)[1])
             return [ask("POST", "/token?grant_type=password", body, **origin)[0] for body, origin in people]
-        self.assertEqual(passwords_after("own1@x.test", 1, home), [400, 400])
-        self.assertEqual(passwords_after("own2@x.test", 0, home), [200, 400])
+        for opened in 0, 1: self.assertEqual(passwords_after("own%d@x.test" % opened, opened, home), [200, 400])
 
-        # Nor where the owner's own sign-up gets no mail, because of others.
+        # Also where her own sign-up gets no mail, because of others.
         guest, owner = ({"email": "own3@x.test", "password": password} for password in ("attack1", "secret1"))
         for place in 1, 2: ask("POST", "/recover", {"email": "own3@x.test"}, **at("192.0.2.%d" % place))
         statuses = [ask("POST", "/signup", body, **origin)[0] for body, origin in ((guest, at("192.0.2.3")), (owner, home))]
         self.assertEqual(statuses, [200, 429])
         self.assertIn("access_token", ask("GET", self.mail.next("own3@x.test")["link"].split("/auth/v1")[1], **home)[1])
-        self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 400])
+        self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 200])
 
-        # Where addresses are trusted, the stranger has come in already.
+        # Where addresses are trusted, the stranger has come in already, and she says whether that was her.
         ask = self.open.ask
-        def stays(who, place, told=False):
+        def stays(who, type, said, expected):
+            who += "@x.test"
             body = {"email": who, "password": "secret1"}
-            key = ask("POST", "/signup", body, **home)[1]["access_token"]
-            factor = ask("POST", "/factors", {"factor_type": "totp"}, key)[1]
-            if told:  # the owner the password, before the factor counts
-                ask("POST", "/token?grant_type=password", body, **place)
-                path = "/factors/" + factor["id"]
-                code = {"challenge_id": ask("POST", path + "/challenge", key=key)[1]["id"], "code": code_of(factor["totp"]["secret"])}
-                self.assertEqual(ask("POST", path + "/verify", code, key, **home)[0], 200)
+            key = ask("POST", "/signup", body, **elsewhere)[1]["access_token"]
+            ask("POST", "/factors", {"factor_type": "totp"}, key)
             # As if he had just come from a provider, too
             self.open.sql("insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge) select id, 'oauth',"
                           " encode(sha256('%s'), 'hex'), repeat('k', 43) from auth.users where email = '%s'" % (who, who))
-            link = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": who}, service)[1]
-            self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": link["hashed_token"]}, **place)[0], 200)
+            link = ask("POST", "/admin/generate_link", {"type": type, "email": who}, service)[1]["action_link"].split("/auth/v1")[1]
+            self.assertIn("name=own", ask("GET", link, headers={"Accept": "text/html"})[1])
+            self.assertIn(expected, ask("GET", link + said, **home)[1])
             factors = self.open.sql("select count(*) from auth.mfa_factors join auth.users u on u.id = user_id where email = '%s'" % who)
-            return (factors, ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0],
-                    ask("POST", "/token?grant_type=pkce", {"auth_code": who, "code_verifier": "k" * 43}, **home)[0])
-        self.assertEqual([stays("trust1@x.test", phone), stays("trust2@x.test", home), stays("trust3@x.test", phone, told=True)],
-                         [("0", 403, 400, 404), ("1", 200, 200, 200), ("0", 403, 400, 404)])
-
-    def test_a_link_sent_again_confirms_nobody_elses_password(self):
-        project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")
-        self.addCleanup(project.end)
-        def passwords_after(*given):
-            who = "again%d@x.test" % len(given)
-            bodies = [{"email": who, "password": password} for password in given]
-            for body in bodies: self.assertEqual(project.ask("POST", "/signup", body)[0], 200)
-            self.mail.next(who)
-            self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": who})[0], 200)
-            project.ask("GET", self.mail.next(who)["link"].split("/auth/v1")[1])
-            return [project.ask("POST", "/token?grant_type=password", body)[0] for body in bodies]
-        self.assertEqual(passwords_after("secret1", "secret1"), [200, 200])
-        self.assertEqual(passwords_after("secret1", "attack1", "attack1"), [400, 400, 400])
+            return (factors, ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **elsewhere)[0],
+                    ask("POST", "/token?grant_type=pkce", {"auth_code": who, "code_verifier": "k" * 43}, **elsewhere)[0])
+        for number, (type, said, expected, all_stays) in enumerate((
+                ("magiclink", "&own=true", "type=magiclink", True), ("magiclink", "&own=false", "type=recovery", False),
+                ("recovery", "&own=true", "type=recovery", True), ("recovery", "", "type=recovery", False),
+                ("magiclink", "", "reauthentication_needed", True))):  # nobody has asked her
+            self.assertEqual(stays("trust%d" % number, type, said, expected), ("1", 200, 200, 200) if all_stays else ("0", 403, 400, 404))
 
     def test_a_promised_mail_goes_out_after_the_next_start(self):
         with socket.create_server(("127.0.0.1", 0)) as silent:
@@ -460,7 +445,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(project.ask("POST", "/recover?redirect_to=my-app://back", {"email": "late@x.test"}), (200, {}))
             silent.accept()
             self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": "soon@x.test"}), (200, {}))
-            project.sql("with soon as (delete from auth.promised_mails where email = 'soon@x.test' returning *)"
+            project.sql("alter table auth.one_time_tokens alter column user_id drop not null; with soon as (delete from auth.promised_mails where email = 'soon@x.test' returning *)"
                         " insert into auth.one_time_tokens (token_type, email, token_hash, code_hash, data, expires_at)"
                         " select 'promised', '', id, '', to_jsonb(soon), now() + interval '1 day' from soon")  # as earlier versions wrote it
             project.process.kill()
@@ -712,19 +697,38 @@ class Accounts(unittest.TestCase):
         ask("PUT", "/user", {"email": "lured@x.test"}, key, **at(eve))
         theirs, page = link("lured@x.test"), {"headers": {"Accept": "text/html", **at(zoe)["headers"]}}
         self.assertRegex(ask("GET", theirs, **page)[1], "The account of trap@x.test shall .*name=own")
-        self.assertEqual(shown(ask("GET", theirs + "&opened=true", **page)[1])["error_code"], "reauthentication_needed")
+        self.assertEqual(shown(ask("GET", theirs + "&opened=true&own=false", **page)[1])["error_code"], "reauthentication_needed")
         self.assertIn("#message=", ask("GET", theirs + "&opened=true&own=true", **page)[1])
 
-    def test_a_password_counts_where_it_came_from(self):
-        ask, at = self.strict.ask, lambda place, **more: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place, **more}}
-        page = {"Accept": "text/html"}
-        for number, (opens, says, asked, expected) in enumerate(((1, "", False, 200), (2, "", True, 400), (2, "&own=true", True, 200))):
-            person = {"email": "chose%d@x.test" % number, "password": "secret1"}
-            ask("POST", "/signup", person, **at(1))
-            link = self.mail.next(person["email"])["link"].split("/auth/v1")[1]
-            self.assertEqual("name=own" in ask("GET", link, **at(opens, **page))[1], asked)
-            self.assertIn("#access_token=", ask("GET", link + "&opened=true" + says, **at(opens, **page))[1])
-            self.assertEqual(ask("POST", "/token?grant_type=password", person, **at(1))[0], expected)
+    def test_a_password_counts_if_its_owner_says_so(self):
+        project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")
+        self.addCleanup(project.end)
+        ask, at = project.ask, lambda place, **more: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place, **more}}
+        # Where others have signed up, whose mail of all is opened and where, what its page offers, and what is said there
+        cases = (((), 0, 1, "true false", "&own=true", [200]), ((), 0, 2, "true false", "&own=true", [200]),
+                 ((), 0, 1, "true false", "&own=false", [400]), ((), 0, 1, "true false", "", [200]), ((), 0, 2, "true false", "", [400]),
+                 ((3,), 1, 1, "true false", "&own=true", [200, 400]),
+                 ((1,), 0, 1, "false", "&own=false", [400, 400]), ((1,), 0, 1, "false", "", [200, 400]),
+                 ((3,), 0, 2, "false", "&own=false", [400, 400]), ((3,), 0, 2, "false", "&own=true", [400, 400]))
+        for number, (others, opened, place, offered, said, expected) in enumerate(cases):
+            with self.subTest(number):
+                people = [({"email": "chose%d@x.test" % number, "password": "secret%d" % n}, at(where)) for n, where in enumerate((1, *others))]
+                links = []
+                for person, origin in people:
+                    self.assertEqual(ask("POST", "/signup", person, **origin)[0], 200)
+                    links.append(self.mail.next(person["email"])["link"].split("/auth/v1")[1])
+                page = ask("GET", links[opened], **at(place, Accept="text/html"))[1]
+                self.assertEqual(re.findall("name=own value=(\\w+)", page), offered.split())
+                self.assertIn("#access_token=", ask("GET", links[opened] + "&opened=true" + said, **at(place))[1])
+                self.assertEqual([ask("POST", "/token?grant_type=password", person, **at(9))[0] for person, _ in people], expected)
+        # A link that was sent again is nobody's own.
+        for given, expected in (("secret1", "secret1"), [200, 200]), (("secret1", "attack1", "attack1"), [400, 400, 400]):
+            people = [{"email": "again%d@x.test" % len(given), "password": password} for password in given]
+            for person in people: self.assertEqual(ask("POST", "/signup", person)[0], 200)
+            self.mail.next(person["email"])
+            self.assertEqual(ask("POST", "/resend", {"type": "signup", "email": person["email"]})[0], 200)
+            ask("GET", self.mail.next(person["email"])["link"].split("/auth/v1")[1])
+            self.assertEqual([ask("POST", "/token?grant_type=password", person)[0] for person in people], expected)
 
     def test_links_to_an_old_address_are_over(self):
         ask = self.open.ask

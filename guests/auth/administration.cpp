@@ -5,6 +5,7 @@
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
 #include "guests/auth/sessions.h"
+#include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
 namespace {
@@ -68,7 +69,10 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
   if (wish.email) free_address(batch, *wish.email, id);
   batch.add(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
-      "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
+      "    encrypted_password = coalesce($3, encrypted_password, case when $5::bool and email_confirmed_at is null"
+      "      then (select min(password) from auth.sign_ups s where s.email = " ADDRESS("users.email")
+      "        and (place = '' or exists(select from auth.identities where user_id = $1 and identity_data ? 'data'))"
+      "        having count(distinct password) = 1) end), role = coalesce($4, role),"
       "    email_change = case when $2 is null and $3 is null then email_change else '' end,"
       "    email_confirmed_at = case when $5::bool then coalesce(email_confirmed_at, now())"
       "      else email_confirmed_at end,"
@@ -246,15 +250,16 @@ Task<> generate_link(Call& call) {
   if (const std::string page = call.text("redirect_to"); !page.empty())
     call.parameters.push_back({"redirect_to", page});
 
-  std::string password, goal = *email;
+  Link link{.type = type, .email = *email, .id = random_uuid()};
+  Batch batch;
   if (type == "signup") {
     if (!accept_password(call, call.text("password"))) co_return;
-    password = co_await hash_password(call, call.text("password"));
+    note_sign_up(batch, link, co_await hash_sign_up(call, *email, call.text("password")));
   }
   Transaction change(call.service.database, call.caller);
   std::optional<std::string> id;
   if (type == "signup" || type == "invite") {
-    id = co_await find_or_make(call, change, {.email = *email, .password = password, .data = *data});
+    id = co_await find_or_make(call, change, {.email = *email, .data = *data});
   } else {
     const auto known = co_await hold_address(call, change, *email);
     if (!known) co_return;
@@ -262,16 +267,16 @@ Task<> generate_link(Call& call) {
     id = known->id;
   }
   if (!id) co_return;
-  Batch batch;
+  link.account = *id;
   if (type == "email_change") {
     const auto address = read_address(call, "new_email");
     if (!address) co_return;
-    goal = *address;
+    link.email = *address;
     batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'", {*id});
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = 1 where id = $1",
-              {*id, goal});
+              {*id, link.email});
   }
-  const MadeLink made = add_link(call, batch, {type, *id, goal, password});
+  const MadeLink made = add_link(call, batch, link);
   co_await change.run(std::move(batch));
   const Rows kept = co_await change.commit();
   if (kept.failed()) co_return call.refuse(kept);

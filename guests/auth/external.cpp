@@ -2,6 +2,7 @@
 #include <map>
 
 #include "guests/auth/calls.h"
+#include "guests/auth/links.h"
 #include "guests/auth/oauth.h"
 #include "guests/auth/owners.h"
 #include "guests/auth/people.h"
@@ -80,7 +81,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
                   "There is an account with this address, and the provider hasn't proved it");
       co_return std::nullopt;
     }
-    prove_person(batch, owner->id, place_of(call));
+    prove_person(batch, owner->id);
     batch.add(
         "update auth.users set updated_at = now(), raw_app_meta_data = coalesce(raw_app_meta_data, '{}') ||"
         "   jsonb_build_object('providers', coalesce(raw_app_meta_data -> 'providers', '[]') || to_jsonb($2::text))"
@@ -133,10 +134,26 @@ Task<std::string> end_flow(Call& call, Transaction& change, std::string state, P
     ended.failed() ? call.refuse(ended) : call.refuse("bad_oauth_state", "This sign-in has ended");
     co_return "";
   }
+  const Challenge challenge{flow.text(0, 3), flow.text(0, 4)};
+  const std::string email = profile.proved ? lower_ascii(profile.email) : "";
+  if (const Rows open = co_await find_unproved(change, email, flow.text(0), profile.id); open.count()) {
+    // The page of a link asks whether the account is his.
+    call.parameters = {{"redirect_to", flow.text(0, 2)}};
+    Batch batch;
+    const MadeLink made = add_link(call, batch,
+                                   {.type = "magiclink",
+                                    .account = open.text(0),
+                                    .email = email,
+                                    .challenge = challenge,
+                                    .place = place_of(call)});
+    co_await change.run(std::move(batch));
+    const Rows done = co_await change.commit();
+    if (done.failed()) call.refuse(done);
+    co_return done.failed() ? "" : made.address;
+  }
   const auto owner = co_await find_owner(call, change, flow.text(0), std::move(profile));
   if (!owner) co_return "";
-  co_return co_await lead_in(call, change, *owner, "oauth", "", {flow.text(0, 3), flow.text(0, 4)},
-                             flow.text(0, 2));
+  co_return co_await lead_in(call, change, *owner, "oauth", "", challenge, flow.text(0, 2));
 }
 
 }  // namespace

@@ -61,8 +61,7 @@ std::string make_code_digits() {
   return code;
 }
 
-#define LINK \
-  " id, token_type, user_id, email, password, data, code_challenge, code_challenge_method, code_hash, place "
+#define LINK " id, token_type, user_id, email, data, code_challenge, code_challenge_method, code_hash, place "
 
 // SQL: whether the account still has the address that a link went to. One may be on its way when that
 // changes.
@@ -74,10 +73,10 @@ Link read_link(const Rows& rows, size_t row) {
   return {.type = rows.text(row, 1),
           .account = rows.text(row, 2),
           .email = rows.text(row, 3),
-          .password = rows.text(row, 4),
-          .data = rows.at(row, 5) ? rows.text(row, 5) : "{}",
-          .challenge = {rows.text(row, 6), rows.text(row, 7)},
-          .place = rows.text(row, 9)};
+          .data = rows.at(row, 4) ? rows.text(row, 4) : "{}",
+          .challenge = {rows.text(row, 5), rows.text(row, 6)},
+          .place = rows.text(row, 8),
+          .id = rows.text(row)};
 }
 
 // Which kinds of links a type of request takes: "email" fits all that sign in.
@@ -133,7 +132,7 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
   }
   const std::string hash = hash_code(call.service, email, code);
   for (size_t row = 0; !rows.failed() && row < rows.count(); ++row) {
-    if (!same_secret(rows.text(row, 8), hash)) continue;
+    if (!same_secret(rows.text(row, 7), hash)) continue;
     Batch batch;
     hold_person(batch, rows.text(row, 2));
     batch.add("delete from auth.one_time_tokens where id = $1 and " GOES_TO_ITS_OWNER, {rows.text(row)});
@@ -162,11 +161,11 @@ void keep(Batch& batch, const Service& service, const Link& link, const MadeLink
   batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
   batch.add("delete from auth.one_time_tokens where expires_at < now()");
   batch.add(
-      "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
-      " code_challenge, code_challenge_method, place, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7,"
-      " $8, $9, $10, now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
-      {link.account, link.type, lower_ascii(link.email), to_hex(sha256(made.token)),
-       hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
+      "insert into auth.one_time_tokens (id, user_id, token_type, email, token_hash, code_hash, data,"
+      " code_challenge, code_challenge_method, place, expires_at) values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10,"
+      " now() + case $3::text when 'invite' then interval '7 days' else interval '1 day' end)",
+      {link.id.empty() ? random_uuid() : link.id, link.account, link.type, lower_ascii(link.email),
+       to_hex(sha256(made.token)), hash_code(service, link.email, made.code), link.data, link.challenge.text,
        link.challenge.method, link.place});
 }
 
@@ -224,9 +223,10 @@ Task<> show_button(Call& call) {
   call.response.headers.set(
       "Content-Security-Policy",
       "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(following)) + "'");
-  form += question.text.empty() ? "<button>" + button + "</button>"
-                                : "<p>" + escaped(question.text) + "</p><button name=own value=true>" +
-                                      question.yes + "</button> <button>" + question.no + "</button>";
+  if (!question.text.empty()) form += "<p>" + escaped(question.text) + "</p>";
+  if (!question.yes.empty()) form += "<button name=own value=true>" + question.yes + "</button> ";
+  form += question.no.empty() ? "<button>" + button + "</button>"
+                              : "<button name=own value=false>" + question.no + "</button>";
   call.response.body =
       "<!doctype html><html lang=en><meta name=viewport content=\"width=device-width\"><title>" + button +
       "</title>" + form + "</form>";
@@ -330,8 +330,6 @@ Task<bool> send_link(Call& call, Link link) {
   co_return false;
 }
 
-Wait answer_first() { return sleep_until(now() + 10 + static_cast<unsigned char>(random_bytes(1)[0]) % 50); }
-
 Task<bool> tell_owner(Call& call, std::string email) {
   co_return co_await send(
       call,
@@ -372,6 +370,7 @@ Task<> verify_by_code(Call& call) {
   Transaction change(call.service.database, call.caller);
   auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
                             : co_await take_link(call, change, token, fitting);
+  if (link && token.empty()) link->id.clear();  // others have had codes sent, too
   const Use how = link ? co_await use_link(call, change, *link) : Use::refused;
   if (how == Use::half) call.answer(json::object({{"msg", half_done}}));
   if (how == Use::done) co_await begin_session(call, change, link->account, "otp");

@@ -9,12 +9,11 @@ namespace kivo::guests::auth {
 struct Link {
   std::string type;            // signup, invite, magiclink, recovery or email_change
   std::string account, email;  // the address as the account has it, or shall have it
-  // What comes with a sign-up, and becomes the account's once a new one's address is proved: the password as
-  // a hash, and a JSON object. Without a password, a sign-up's link proves what the account has.
-  std::string password = {}, data = "{}";
+  std::string data = "{}";     // what who asked for it says of himself
   Challenge challenge = {};
   std::string place = {};  // from where it's asked for, as place_of() has it; empty: by the project itself
   std::string about = {};  // what else the mail says
+  std::string id = {};     // that of the sign-up that it belongs to; empty: any
 };
 
 // What both mails about a change of address say first, whoever has them sent.
@@ -34,10 +33,6 @@ Mail mail_with(const Settings& settings, const Link& link, const MadeLink& made)
 // Sends one that was made, or makes it before. False after a failure, which is answered.
 Task<bool> send_link(Call& call, Link link, MadeLink made);
 Task<bool> send_link(Call& call, Link link);
-
-// Begins what is done beside an answer, after a while by which nobody can tell whether there is anything to
-// do.
-Wait answer_first();
 
 // Tells the owner of an address that somebody wanted to sign up with it. Otherwise as send_link().
 Task<bool> tell_owner(Call& call, std::string email);

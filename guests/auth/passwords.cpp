@@ -11,12 +11,21 @@ constexpr char letters[] = "./ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwx
 // Of nobody's password.
 const std::string nobody = "$2a$10$......................5N8vQHkYgCvCRwVmYMnCmvdYTvLKkK2";
 
+Task<std::string> hash_with(const Call& call, std::string password, std::string bytes) {
+  std::string salt = "$2a$10$";
+  for (const unsigned char byte : bytes.substr(0, 22)) salt += letters[byte & 63];
+  co_return co_await compute_hash(std::move(password), std::move(salt), call.request.client());
+}
+
 }  // namespace
 
 Task<std::string> hash_password(const Call& call, std::string password) {
-  std::string salt = "$2a$10$";
-  for (const unsigned char byte : random_bytes(22)) salt += letters[byte & 63];
-  co_return co_await compute_hash(std::move(password), std::move(salt), call.request.client());
+  co_return co_await hash_with(call, std::move(password), random_bytes(22));
+}
+
+Task<std::string> hash_sign_up(const Call& call, std::string email, std::string password) {
+  co_return co_await hash_with(call, std::move(password),
+                               hmac_sha256(call.service.settings.secret, "sign-up " + lower_ascii(email)));
 }
 
 Task<bool> fits_hash(const Call& call, std::string password, std::string hash) {

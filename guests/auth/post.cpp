@@ -39,7 +39,6 @@ Task<> find_account(Transaction& change, Batch& batch, Link& link, bool joins) {
   if (!known.id.empty()) {
     link.account = known.id;
     link.email = known.email;
-    if (link.type != "signup") doubt_person(batch, known.id);
   } else if (joins) {
     NewPerson person{.email = link.email, .data = link.data};
     add_person(batch, person.unproved());

@@ -72,10 +72,8 @@ begin
     );
     create index on auth.identities (user_id);
     grant select on auth.identities to service_role;
-    -- Where the table was lost: of who hasn't proved his address, nobody knows any more who chose the password.
     insert into auth.identities (user_id, provider, provider_id, identity_data)
       select id, 'email', id::text, jsonb_build_object('sub', id, 'email', email, 'email_verified', email_confirmed_at is not null)
-        || case when email_confirmed_at is null then '{"data":{},"several":true}' else '{}' end::jsonb
       from auth.users where email is not null and coalesce(raw_app_meta_data ->> 'provider', 'email') = 'email';
   end if;
 
@@ -193,7 +191,6 @@ create table if not exists auth.one_time_tokens (
   token_hash text not null unique,
   code_hash text not null,
   email text not null,
-  password text,
   code_challenge text,
   code_challenge_method text,
   expires_at timestamptz not null,
@@ -201,7 +198,6 @@ create table if not exists auth.one_time_tokens (
 );
 alter table auth.one_time_tokens add column if not exists data jsonb;
 alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
-alter table auth.one_time_tokens alter column user_id drop not null;  -- notes of sign-ups are nobody's
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 create index if not exists one_time_tokens_expires_at_idx on auth.one_time_tokens (expires_at);
@@ -225,6 +221,25 @@ with promised as (delete from auth.one_time_tokens where token_type = 'promised'
   insert into auth.promised_mails (type, email, data, code_challenge, code_challenge_method, place, page, joins)
   select data ->> 'type', lower(data ->> 'email'), coalesce(data -> 'data', '{}'), code_challenge, code_challenge_method,
     data ->> 'place', data ->> 'page', false from promised where data ->> 'email' <> '';
+
+-- What people have brought who signed up where mails have to prove addresses, by where they were. Links that
+-- belong to one have its ID.
+create table if not exists auth.sign_ups (
+  id uuid primary key,
+  email text not null,
+  place text not null,
+  password text not null,
+  data jsonb not null,
+  seen_at timestamptz not null default now()
+);
+create index if not exists sign_ups_email_idx on auth.sign_ups (email);
+create index if not exists sign_ups_seen_at_idx on auth.sign_ups (seen_at);
+-- Earlier versions kept it with the accounts, and among the links.
+with notes as (delete from auth.one_time_tokens where token_type = 'signed_up' returning *)
+  insert into auth.sign_ups select n.id, n.email, place, coalesce(to_jsonb(n) ->> 'password', ''), coalesce(raw_user_meta_data, '{}'), n.created_at
+  from notes n left join auth.users u on lower(u.email collate "C") = n.email and email_confirmed_at is null and not is_sso_user;
+update auth.users u set encrypted_password = null from auth.identities i
+  where i.user_id = u.id and email_confirmed_at is null and encrypted_password is not null and identity_data ? 'data';
 
 create table if not exists auth.flow_state (
   id uuid primary key default gen_random_uuid(),

@@ -140,13 +140,6 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
   Batch batch;
   // Comes first: a renewal that is under way ends before, and its token is found below.
   batch.add("update auth.sessions set aal = 'aal2' where id = $1", {call.account.session});
-  // As long as the address isn't proved, where somebody was signed in without the first one says nothing any
-  // more of who its owner is.
-  batch.add(
-      "delete from auth.known_places where user_id = $1"
-      " and exists(select from auth.identities where user_id = $1 and identity_data ? 'unproved')"
-      " and not exists(select from auth.mfa_factors where user_id = $1 and status = 'verified')",
-      {call.account.id});
   batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
   batch.add(
       "insert into auth.mfa_amr_claims (session_id, authentication_method)"

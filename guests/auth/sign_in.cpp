@@ -17,47 +17,19 @@ bool has_mail(const Call& call) {
   return false;
 }
 
-// Who is refused may be another one than those before, too, and open a mail that was meant for them.
-void doubt_later(Call& call, const Known& known) {
-  start_promised([](Database& database, std::string account) -> Task<> {
-    co_await answer_first();
-    if (account.empty()) co_return;
-    Batch batch;
-    doubt_person(batch, account);
-    co_await database.run(std::move(batch));
-  }(call.service.database, known.confirmed ? "" : known.id));
-}
-
-// Notes that somebody has signed up from here with this password, whoever has the address. The note is no
-// account's, so that it stays whatever becomes of that.
-void note_sign_up(Batch& batch, const std::string& email, const Link& link) {
-  batch.add("delete from auth.one_time_tokens where email = $1 and token_type = 'signed_up' and place = $2",
-            {email, link.place});
-  batch.add(
-      "insert into auth.one_time_tokens (token_type, email, token_hash, code_hash, password, place, expires_at)"
-      " values ('signed_up', $1, gen_random_uuid(), '', $2, $3, now() + interval '30 days')",
-      {email, link.password, link.place});
-}
-
-// Whether who isn't let in hears that the address has to be confirmed: if he has signed up with this password
-// here, also where it's another one's, for nobody shall learn that. And if the project has chosen the
-// password.
-Task<bool> waits_for_mail(Call& call, std::string email, std::string password, const Known& known,
-                          bool fits) {
-  const Rows asked = co_await call.service.database.ask(
-      call.caller,
-      "select (select password from auth.one_time_tokens where email = $1 and token_type = 'signed_up'"
-      "   and place = $2 and expires_at > now()), not exists(select from auth.identities"
-      "   where user_id = nullif($3, '')::uuid and identity_data ? 'data')",
-      {email, place_of(call), known.id});
-  if (!asked.count() || (fits && asked.text(0, 1) == "t")) co_return fits;
-  co_return asked.at(0) && co_await fits_hash(call, password, asked.text(0));
+// Whether somebody has signed up from here with this password, whoever has the address: he hears that he has
+// to wait for his mail, also where it's another one's, for nobody shall learn that.
+Task<bool> has_signed_up(Call& call, std::string email, std::string password) {
+  const Rows found = co_await call.service.database.ask(
+      call.caller, "select from auth.sign_ups where email = $1 and place in ($2, '') and password = $3",
+      {email, place_of(call), co_await hash_sign_up(call, email, password)});
+  co_return found.count() > 0;
 }
 
 // Somebody signs up with an address that has to be proved first, and gets a mail unless there were too many.
 struct SignUp {
   Link link;
-  bool gets_mail;
+  bool gets_mail = false;
   MadeLink mail = {};
 };
 
@@ -66,7 +38,7 @@ struct SignUp {
 Task<bool> make_or_pretend(Call& call, Transaction& change, bool is_new, SignUp& who) {
   // Triggers of the project may let in some hosts only.
   const std::string email = who.link.email, other = random_name() + email.substr(email.rfind('@'));
-  NewPerson person{.email = is_new ? email : other, .password = who.link.password, .data = who.link.data};
+  NewPerson person{.email = is_new ? email : other, .data = who.link.data};
   Batch batch;
   batch.add("savepoint pretended");
   add_person(batch, person.unproved());
@@ -87,42 +59,36 @@ Task<bool> make_or_pretend(Call& call, Transaction& change, bool is_new, SignUp&
 Task<> sign_up_by_mail(Call& call, std::string email) {
   const std::string password = call.text("password");
   const auto data = read_data(call);
-  Challenge challenge;
-  auto known = co_await find_person(call, email);
-  if (!known) co_return;
-  if (!data || !accept_password(call, password) || !read_challenge(call, challenge) || !has_mail(call))
-    co_return doubt_later(call, *known);
-
-  // Who has to wait for his mail has signed up all the same: the next one that he opens may be another's.
-  SignUp who{
-      .link = {"signup", "", email, co_await hash_password(call, password), *data, challenge, place_of(call)},
-      .gets_mail = co_await may_send(call, {email})};
-  while (true) {
-    const std::string before = known->password;
-    const bool same = co_await fits_hash(call, password, known->confirmed ? "" : before);
-    Transaction change(call.service.database, call.caller);
-    known = co_await hold_address(call, change, email);
-    if (!known) co_return;
-    if (known->password != before) continue;  // somebody was quicker
-    const bool is_new = known->id.empty();
-    if (!co_await make_or_pretend(call, change, is_new, who) || !may_sign_up(call)) co_return;
-    Batch batch;
-    batch.add(is_new ? "release pretended" : "rollback to pretended");
-    if (!is_new) who.link.account = known->id;
-    if (!is_new && !known->confirmed) {
-      same ? restate_person(batch, known->id, *data) : doubt_person(batch, known->id);
-      who.link.email = known->email;
-      if (who.gets_mail) who.mail = add_link(call, batch, who.link);
-    }
-    note_sign_up(batch, email, who.link);
-    co_await change.run(std::move(batch));
-    const Rows done = co_await change.commit();
-    if (done.failed()) co_return call.refuse(done);
-    if (who.gets_mail)
-      known->confirmed ? co_await tell_owner(call, known->email)
-                       : co_await send_link(call, who.link, who.mail);
+  SignUp who{.link = {.type = "signup", .email = email, .place = place_of(call), .id = random_uuid()}};
+  Batch batch;
+  if (!data || !accept_password(call, password) || !read_challenge(call, who.link.challenge) ||
+      !has_mail(call)) {
+    // He may still open a mail that was meant for another one.
+    note_sign_up(batch, who.link);
+    co_await call.service.database.run(std::move(batch.as(call.caller)));
     co_return;
   }
+  who.link.data = *data;
+  // Who has to wait for his mail has signed up all the same.
+  who.gets_mail = co_await may_send(call, {email});
+  const std::string hash = co_await hash_sign_up(call, email, password);
+  Transaction change(call.service.database, call.caller);
+  const auto known = co_await hold_address(call, change, email);
+  if (!known) co_return;
+  const bool is_new = known->id.empty();
+  if (!co_await make_or_pretend(call, change, is_new, who) || !may_sign_up(call)) co_return;
+  batch.add(is_new ? "release pretended" : "rollback to pretended");
+  if (!is_new && !known->confirmed) {
+    who.link.account = known->id;
+    who.link.email = known->email;
+    if (who.gets_mail) who.mail = add_link(call, batch, who.link);
+  }
+  note_sign_up(batch, who.link, hash);
+  co_await change.run(std::move(batch));
+  const Rows done = co_await change.commit();
+  if (done.failed()) co_return call.refuse(done);
+  if (who.gets_mail)
+    known->confirmed ? co_await tell_owner(call, known->email) : co_await send_link(call, who.link, who.mail);
 }
 
 // Whether a program of this machine asks that doesn't name a client.
@@ -156,8 +122,8 @@ Task<> sign_in_by_password(Call& call) {
   const bool fits = co_await fits_hash(call, password, known->password);
   if (has_to_wait()) co_return;  // others were told meanwhile that they are wrong
   if (!fits || !known->confirmed) {
-    for (const Limit& limit : {here, anywhere, all}) call.service.limits.count(limit);
-    if (!home.count() && co_await waits_for_mail(call, email, password, *known, fits))
+    for (const Limit& limit : {here, anywhere}) call.service.limits.count(limit);
+    if (!home.count() && (fits || co_await has_signed_up(call, email, password)))
       co_return call.refuse("email_not_confirmed",
                             "This address isn't confirmed yet, or its account has another password");
     co_return call.refuse("invalid_credentials", "Wrong address or password");
@@ -250,28 +216,22 @@ Task<> sign_in(Call& call) {
 
 Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
-  const auto known = email ? co_await find_person(call, *email) : std::nullopt;
-  if (!known) co_return;
-  const auto data = read_data(call);
+  const auto data = email ? read_data(call) : std::nullopt;
+  if (!data) co_return;
   const bool joins =
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
-  Link link{.type = "magiclink", .email = *email};
+  Link link{.type = "magiclink", .email = *email, .data = *data};
   // Who was signed in here before may do so again, however many others sign up.
-  if (!data || !read_challenge(call, link.challenge) || !has_mail(call) ||
-      !co_await may_send(call, {*email}) || (joins && !co_await was_here(call, *email) && !may_sign_up(call)))
-    co_return doubt_later(call, *known);
-  link.data = *data;
-  co_await promise_link(call, link, joins);
+  if (read_challenge(call, link.challenge) && has_mail(call) && co_await may_send(call, {*email}) &&
+      (!joins || co_await was_here(call, *email) || may_sign_up(call)))
+    co_await promise_link(call, link, joins);
 }
 
 Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
-  const auto known = email ? co_await find_person(call, *email) : std::nullopt;
-  if (!known) co_return;
-  Link link{.type = "recovery", .email = *email};
-  if (!read_challenge(call, link.challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
-    co_return doubt_later(call, *known);
-  co_await promise_link(call, link);
+  Link link{.type = "recovery", .email = email.value_or("")};
+  if (email && read_challenge(call, link.challenge) && has_mail(call) && co_await may_send(call, {*email}))
+    co_await promise_link(call, link);
 }
 
 Task<> send_again(Call& call) {

@@ -38,7 +38,8 @@ Task<std::vector<std::string>> find_account_features(const Reader& reader, const
   const std::set<std::string> known = {
       "users",          "identities",        "schema_migrations", "instances",       "audit_log_entries",
       "sessions",       "refresh_tokens",    "flow_state",        "one_time_tokens", "mfa_challenges",
-      "mfa_amr_claims", "saml_relay_states", "known_places",      "wrong_codes",     "promised_mails"};
+      "mfa_amr_claims", "saml_relay_states", "known_places",      "wrong_codes",     "promised_mails",
+      "sign_ups"};
   std::vector<std::string> features;
   for (const std::string& table : record::from_json<std::vector<std::string>>(auth_tables)) {
     if (known.contains(table)) continue;
