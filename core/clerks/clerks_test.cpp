@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <set>
+#include <thread>
+
 #include "common/async/loops.h"
 #include "common/error.h"
 
@@ -34,6 +38,28 @@ TEST(Clerks, WhatTakesTooMuchCostsItsOwnQuestionOnly) {
   loop.run(tasks.join());
   EXPECT_EQ(endless, "too_much: This took longer than 2 seconds and was ended");
   EXPECT_EQ(loop.run(ask(clerks, "a", "select missing", 5s)), "refused_sql: no such column: missing");
+  loop.run(clerks.stop());
+}
+
+// The children of this process.
+std::set<int> processes() {
+  std::set<int> all;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream children(thread.path() / "children");
+    for (int id; children >> id;) all.insert(id);
+  }
+  return all;
+}
+
+TEST(Clerks, OnlyTheProjectsOwnWaitForMore) {
+  Loops loop(1);
+  Clerks clerks;
+  loop.run(ask(clerks, "a", "select 1", 5s));
+  const std::set<int> waiting = processes();
+  EXPECT_EQ(waiting.size(), 1u);
+  for (const char* project : {"a", ""}) loop.run(ask(clerks, project, "select 1", 5s));
+  for (int i = 0; i < 500 && processes() != waiting; i++) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(processes(), waiting);
   loop.run(clerks.stop());
 }
 
