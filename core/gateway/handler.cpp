@@ -50,7 +50,7 @@ Task<Response> render(clerks::Clerks& painters, Response stored, Rendering rende
   }
   std::optional<clerks::Answer<clerk::Render>> image;
   try {
-    clerks::Clerk painter = co_await painters.take(std::move(project), std::move(room));
+    clerks::Clerk painter = co_await painters.take("", std::move(room));  // which has seen nobody's picture
     image = co_await painter.ask(clerk::Render{std::move(rendering.parameters), std::move(rendering.accept)},
                                  std::move(source), 60s);
   } catch (const std::exception&) {
