@@ -81,10 +81,8 @@ bool may_be_outdated(const Call& call, bool function) {
 }
 
 Task<> handle(Request& request, Response& response) {
-  if (request.listener == 1) {  // whoever started us asks whether we are of use yet
-    const bool known = request.path == "/ready",
-               useful = known && !(co_await database().ask("select 1")).failed();
-    response.status = useful ? 200 : known ? 503 : 404;
+  if (request.listener == 1) {  // whoever started us asks whether we answer yet
+    response.status = request.path == "/ready" ? 200 : 404;
     co_return;
   }
   Identity identity = identify(request, service->secret, service->anonymous);

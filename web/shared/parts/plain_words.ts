@@ -249,6 +249,10 @@ const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => 
 // What a project's database and services say. Nothing of that is about the application.
 const ofProjects: [part: string, meaning: string][] = [
   [
+    "it refuses the password of",
+    "SQL has changed the password by which a part of the project signs in to the database. Restart the project, and the old one counts again.",
+  ],
+  [
     "update or delete on table",
     "Rows of another table still refer to this. Delete or change them first. The details name the table.",
   ],
