@@ -103,14 +103,12 @@ std::map<oauth::Scope, std::set<std::string>> Toolbox::groups() const {
 
 Json Toolbox::list(const Connection& connection) const {
   const Json::json_pointer about_project("/inputSchema/properties/project_id/description");
-  std::string told = "The project's identifier: " + connection.projects + ".";  // once: it may be long
   Json list = Json::array();
   for (const auto& [name, entry] : entries_)
     if (offers(connection, entry.tool)) {
       Json& shown = list.emplace_back(entry.description(connection));
       if (!connection.projects.empty() && shown.contains(about_project))
-        shown[about_project] =
-            std::exchange(told, "The project's identifier, one of those that " + name + " names here.");
+        shown[about_project] = "The project's identifier: " + connection.projects + ".";
     }
   return list;
 }
