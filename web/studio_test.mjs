@@ -710,7 +710,8 @@ test("functions are turned on, written, deployed and called", async (t) => {
   await see("The log says why");
   await page.getByRole("log").getByText("never mind").first().waitFor();
   assert.match(await page.getByRole("log").innerText(), /never mind[^]*\n\s+at /);
-  await press("Discard changes");
+  await press("Discard changes…");
+  await press("Discard");
   await press("Send");
   await see('{"message":"Hello Ada!"}');
 

@@ -9,6 +9,7 @@ test("what the pages explain of services' words is said by one", () => {
   const ofPostgres = [
     "update or delete on table",
     "contains null values",
+    "date/time field value out of range",
     "infinite recursion detected in policy",
   ];
   const words = readFileSync(new URL("shared/parts/plain_words.ts", import.meta.url), "utf8");

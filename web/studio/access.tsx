@@ -194,7 +194,7 @@ const Conditions = ({ policies }: { policies: Policy[] }) => (
     {policies.map(({ policyname, permissive, cmd, roles, qual, with_check }) => (
       <li key={policyname}>
         <div>
-          {policyname}
+          “{policyname}”
           <code>
             {permissive === "RESTRICTIVE" && "as restrictive "}for {cmd.toLowerCase()} to {roles.join(", ")}
             {qual && ` using ${qual}`}

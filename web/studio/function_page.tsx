@@ -243,6 +243,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
   const [trouble, setTrouble] = useState("");
   const [phase, setPhase] = useState<[phase: string, operation: string] | null>(null);
   const [deleting, setDeleting] = useState(false);
+  const [discarding, setDiscarding] = useState(false);
   const [turn, setTurn] = useState(0);
   const { act, busy, failure, forget } = useAction();
   const apiUrl = useView().projects?.find((one) => one.id === project)?.apiUrl;
@@ -312,7 +313,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         </Button>
         {phase && <button onClick={() => cancel(phase[1])}>Cancel</button>}
         {draft.changed && !busy && id !== fresh && (
-          <button onClick={() => act(() => openDraft(id, true))}>Discard changes</button>
+          <button onClick={() => setDiscarding(true)}>Discard changes…</button>
         )}
         {id !== fresh && (
           <button disabled={busy} onClick={() => setDeleting(true)}>
@@ -326,6 +327,14 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
       <Failure text={failure} onClose={forget} />
       {id !== fresh && <Trial name={id} onAnswer={() => setTurn((turn) => turn + 1)} />}
       {(id !== fresh || failure) && draft.name && <Log name={draft.name} turn={turn} />}
+      {discarding && (
+        <DeleteDialog
+          title="Discard what you typed?"
+          deed="Discard"
+          onDelete={() => openDraft(id, true).then(() => setDiscarding(false))}
+          onClose={() => setDiscarding(false)}
+        />
+      )}
       {deleting && (
         <DeleteDialog title={`Delete “${draft.name}”?`} onDelete={remove} onClose={() => setDeleting(false)}>
           <p>Programs that call it will get an error. The project restarts, which takes a moment.</p>

@@ -84,6 +84,7 @@ export function DialogEnd({ children, busy, what, question, onDelete }: DialogEn
 
 interface DeleteDialogProps {
   title: string;
+  deed?: string; // on the button
   children?: ReactNode; // what else there is to know
   onDelete: () => Promise<unknown>;
   onClose: () => void;
@@ -91,7 +92,7 @@ interface DeleteDialogProps {
 
 // Asks before something goes for good, and stays open where it doesn't go. It begins on "Cancel", as all such
 // questions do: the next key may have been meant for the page.
-export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps) {
+export function DeleteDialog({ title, deed = "Delete", children, onDelete, onClose }: DeleteDialogProps) {
   const { act, busy, failure } = useAction();
   return (
     <Dialog title={title} onClose={onClose}>
@@ -100,7 +101,7 @@ export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialo
       <footer>
         <button onClick={onClose}>Cancel</button>
         <Button className="danger" busy={busy} onClick={() => act(onDelete)}>
-          Delete
+          {deed}
         </Button>
       </footer>
     </Dialog>

@@ -153,12 +153,6 @@ export function begin(text = "") {
   go(link("sql", id));
 }
 
-// Back to what is saved.
-export function discard(id: string) {
-  keepDraft(id, null);
-  add(id, queries.get()[id]!.saved);
-}
-
 // What the first of these statements would do to all rows of a table that has no condition.
 export async function threatIn(statements: string[]) {
   for (const sql of statements)

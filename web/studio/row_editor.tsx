@@ -30,10 +30,12 @@ import {
   addressOf,
   columnsOf,
   deleteRows,
+  exampleOfTime,
   insertRow,
   isWritable,
   member,
   readReferenced,
+  unambiguous,
   updateRow,
   type Referenced,
   type Values,
@@ -86,15 +88,13 @@ const longestName = 100;
 
 const columnOf = (table: Table, name: string) => table.columns.find((column) => column.name === name)!;
 
-// Such names are typed until the row is saved. Of 5.6.2027 the database would make a day in May.
+// Such names are typed until the row is saved.
 const withRows = (table: Table, changes: Values): Promise<Values> =>
   Promise.all(
     changes.map(async ([name, value]): Promise<Values[number]> => {
       const column = columnOf(table, name);
-      if (kindOf(column).isTime && /^\s*\d\d?[-./]\d\d?[-./]/.test(value ?? ""))
-        throw new Refusal("It isn’t clear which day this is.", { column: name, code: "22007" });
       const target = targetsOf(keyOf(table, column));
-      if (!target || !value || value.length > longestName) return [name, value];
+      if (!target || !value || value.length > longestName) return [name, value && unambiguous(column, value)];
       const rows = await readReferenced(target.table, target.column, value).catch(() => []);
       return [name, rowNamed(value, rows) ?? value];
     }),
@@ -108,7 +108,7 @@ function explain({ message, more }: Refusal, table: Table, values: Values) {
     if (target && more.code === "22P02")
       return { name, failure: new Refusal(`There is no “${value}” in ${target.table.name}.`, {}) };
     if (kindOf(column).isTime && /^2200[78]$/.test(more.code ?? ""))
-      return { name, failure: new Refusal(message, { hint: "Write it as 2027-05-14 18:30." }) };
+      return { name, failure: new Refusal(message, { hint: exampleOfTime }) };
   }
   return null;
 }

@@ -1,7 +1,7 @@
 // Reading and writing the rows of one table. All values are texts here, as the database writes them, so that
 // nothing gets lost on the way.
 import { isKey, type Column, type ForeignKey, type Table } from "./catalogue";
-import { isText } from "./column_types";
+import { isText, kindOf } from "./column_types";
 import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
 import { link } from "./place";
 
@@ -14,13 +14,26 @@ const placeOf = ({ schema, name }: Table) => ({ schema, name });
 
 const at = (column: Column) => "t." + name(column.name);
 
+export const exampleOfTime = "Write it as 2027-05-14 18:30.";
+
+// What somebody typed, unless the database would make a day in May of 5.6.2027.
+export function unambiguous(column: Column, text: string) {
+  if (kindOf(column).isTime && /^\s*\d\d?[-./]\d\d?[-./]/.test(text))
+    throw new Refusal("It isn’t clear which day this is.", {
+      column: column.name,
+      code: "22007",
+      hint: exampleOfTime,
+    });
+  return text;
+}
+
 // By the system's own operator, not one that somebody has added under the same name. For types that it doesn't
 // know, lists have it, which compare as an index would.
 const compare = (sign: string) => (column: Column, value: string) =>
   column.data_type === "USER-DEFINED" && !column.enums.length
     ? `${at(column)} is not null and array[${at(column)}] operator(pg_catalog.${sign}) ` +
       literal(`{"${value.replace(/["\\]/g, "\\$&")}"}`)
-    : `${at(column)} operator(pg_catalog.${sign}) ${literal(value)}`;
+    : `${at(column)} operator(pg_catalog.${sign}) ${literal(unambiguous(column, value))}`;
 
 export const operators: Record<string, (column: Column, value: string) => string> = {
   "=": compare("="),

@@ -10,7 +10,6 @@ import { Grid, ValueDialog, most } from "./grid";
 import { DeleteDialog, Fault, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import {
-  discard,
   execute,
   isChanged,
   lookAt,
@@ -116,6 +115,11 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
       if (position !== undefined && view.current) markFault(view.current, start + position, message);
     });
   };
+  // In the editor, which can undo it.
+  const discard = () => {
+    const editor = view.current!;
+    editor.dispatch({ changes: { from: 0, to: editor.state.doc.length, insert: saved!.content.sql } });
+  };
   const keep = () => (saved ? act(() => save(id, saved.name, folder)) : setDialog("save"));
 
   return (
@@ -148,7 +152,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         <Button title="Ctrl+S" onClick={keep} busy={saved ? !isChanged(query) : !query.text.trim()}>
           {saved ? "Save" : "Save…"}
         </Button>
-        {saved && isChanged(query) && <button onClick={() => discard(id)}>Discard changes</button>}
+        {saved && isChanged(query) && <button onClick={discard}>Discard changes</button>}
         {saved && <button onClick={() => setDialog("save")}>Rename or move…</button>}
         {(saved || query.text.trim()) && <button onClick={() => setDialog("delete")}>Delete…</button>}
         {!running && <span className="hint">Ctrl+Enter runs</span>}

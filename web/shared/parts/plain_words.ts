@@ -260,6 +260,7 @@ const ofProjects: [part: string, meaning: string][] = [
     "infinite recursion detected in policy",
     "Policies of two tables ask each other, so nobody can read the rows. Have one ask a function that is “security definer”, as Kivo Desktop’s examples.md shows for groups.",
   ],
+  ["date/time field value out of range", "Write days as 2027-05-14."],
   ["The resource already exists", "This name is already taken."],
   [
     "contains null values",
