@@ -19,13 +19,22 @@
 namespace kivo::installation {
 namespace {
 
-constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_project = 16'000,
+constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_source = 16'000,
                  most_rows = 50'000;
 constexpr std::chrono::milliseconds gathering(10);
 constexpr std::int64_t one_day = 86'400'000'000;  // microseconds
 
+// Whose room an entry takes. Strangers can ask for as much as they like, so what a project's functions and
+// its runtime say has room of its own.
+struct Source {
+  std::string project;
+  bool says_itself = false;
+  auto operator<=>(const Source&) const = default;
+};
+
 struct Entry {
-  std::string project, service, document;
+  Source source;
+  std::string service, document;
   std::int64_t timestamp = 0;
 };
 
@@ -40,14 +49,14 @@ class Table {
     Rows rows = rows_ ? *std::exchange(rows_, std::nullopt) : read_rows();
     std::int64_t newest = 0;
     for (const Entry& entry : batch) {
-      run(add_, entry.project, entry.timestamp, entry.service, entry.document);
-      auto& kept = rows[entry.project];
+      run(add_, entry.source.project, entry.timestamp, entry.service, entry.document);
+      auto& kept = rows[entry.source];
       kept.push_back({database_.getLastInsertRowid(), entry.timestamp});
-      for (; kept.size() > most_of_project; kept.pop_front()) run(drop_, kept.front().number);
+      while (kept.size() > most_of_source) drop_first(kept);
       newest = std::max(newest, entry.timestamp);
     }
-    for (auto& [project, kept] : rows) {
-      run(drop_old_, project, newest - one_day);
+    for (auto& [source, kept] : rows) {
+      run(drop_old_, source.project, newest - one_day);
       while (!kept.empty() && kept.front().timestamp < newest - one_day) kept.pop_front();
     }
     drop_surplus(rows);
@@ -56,30 +65,36 @@ class Table {
   }
 
  private:
-  // Each project's, oldest first. Known beforehand, so that no search is needed for those to drop.
+  // Each source's, oldest first. Known beforehand, so that no search is needed for those to drop.
   struct Row {
     std::int64_t number, timestamp;
   };
-  using Rows = std::map<std::string, std::deque<Row>>;
+  using Rows = std::map<Source, std::deque<Row>>;
 
   Rows read_rows() {
     Rows rows;
-    SQLite::Statement query(database_, "SELECT project, seq, timestamp FROM logs ORDER BY seq");
+    SQLite::Statement query(database_,
+                            "SELECT project, service='runtime' OR document LIKE "
+                            "'{\"event_message\":\"compute[%', seq, timestamp FROM logs ORDER BY seq");
     while (query.executeStep())
-      rows[query.getColumn(0)].push_back({query.getColumn(1).getInt64(), query.getColumn(2).getInt64()});
+      rows[{query.getColumn(0), query.getColumn(1).getInt() != 0}].push_back(
+          {query.getColumn(2).getInt64(), query.getColumn(3).getInt64()});
     return rows;
   }
 
-  // The oldest of the project that has most.
+  void drop_first(std::deque<Row>& kept) {
+    run(drop_, kept.front().number);
+    kept.pop_front();
+  }
+
+  // The oldest of the source that has most.
   void drop_surplus(Rows& rows) {
     size_t count = 0;
-    for (const auto& [project, kept] : rows) count += kept.size();
-    for (; count > most_rows; --count) {
-      const auto largest =
-          std::ranges::max_element(rows, {}, [](const auto& project) { return project.second.size(); });
-      run(drop_, largest->second.front().number);
-      largest->second.pop_front();
-    }
+    for (const auto& [source, kept] : rows) count += kept.size();
+    for (; count > most_rows; --count)
+      drop_first(std::ranges::max_element(rows, {}, [](const auto& source) {
+                   return source.second.size();
+                 })->second);
   }
 
   template <class... Values>
@@ -115,7 +130,7 @@ struct Logs::Store {
 
   bool add(Entry entry) {
     Lock lock(mutex);
-    Queue& queue = queues[entry.project];
+    Queue& queue = queues[entry.source];
     if (queue.entries.size() >= queue_size) return false;
     if (waiting++ == 0) changed.notify_all();
     queue.entries.push_back(std::move(entry));
@@ -128,19 +143,19 @@ struct Logs::Store {
     Lock lock(mutex);
     awaited = true;
     changed.notify_all();
-    std::map<std::string, std::uint64_t> until;
-    for (const auto& [project, queue] : queues) until[project] = queue.added;
+    std::map<Source, std::uint64_t> until;
+    for (const auto& [source, queue] : queues) until[source] = queue.added;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    for (const auto& [project, added] : until)
-      while (queues[project].done < added && written.wait_until(lock, end)) {
+    for (const auto& [source, added] : until)
+      while (queues[source].done < added && written.wait_until(lock, end)) {
       }
   }
 
-  // An entry of each project that has some, again and again.
+  // An entry of each source that has some, again and again.
   std::vector<Entry> next_batch() REQUIRES(mutex) {
     std::vector<Entry> batch;
     while (waiting > 0 && batch.size() < batch_size)
-      for (auto& [project, queue] : queues) {
+      for (auto& [source, queue] : queues) {
         if (queue.entries.empty()) continue;
         batch.push_back(std::move(queue.entries.front()));
         queue.entries.pop_front();
@@ -166,7 +181,7 @@ struct Logs::Store {
         ++failures;
       }
       lock.lock();
-      for (const Entry& entry : batch) ++queues[entry.project].done;
+      for (const Entry& entry : batch) ++queues[entry.source].done;
       if (waiting == 0) awaited = false;
       written.notify_all();
     }
@@ -182,8 +197,8 @@ struct Logs::Store {
     std::deque<Entry> entries;
     std::uint64_t added = 0, done = 0;
   };
-  std::map<std::string, Queue> queues GUARDED_BY(mutex);  // by project; each stays for as long as we run
-  size_t waiting GUARDED_BY(mutex) = 0;                   // in all of them
+  std::map<Source, Queue> queues GUARDED_BY(mutex);  // each stays for as long as we run
+  size_t waiting GUARDED_BY(mutex) = 0;              // in all of them
   bool closing GUARDED_BY(mutex) = false, awaited GUARDED_BY(mutex) = false;
   Thread writer;
 };
@@ -200,6 +215,7 @@ void Logs::record(std::string_view project, std::string_view service, std::strin
                   Json metadata) {
   if (!records::is_id(project)) return;
   const std::uint64_t now = unix_microseconds();
+  const bool says_itself = service == "runtime" || message.starts_with("compute[");
   std::string document = json::to_text({{"event_message", message},
                                         {"id", new_uuid()},
                                         {"metadata", std::move(metadata)},
@@ -210,8 +226,10 @@ void Logs::record(std::string_view project, std::string_view service, std::strin
     return;
   }
   const auto store = std::atomic_load(&store_);
-  if (store &&
-      !store->add({std::string(project), std::string(service), std::move(document), std::int64_t(now)}))
+  if (store && !store->add({{std::string(project), says_itself},
+                            std::string(service),
+                            std::move(document),
+                            std::int64_t(now)}))
     ++failures_;
 }
 

@@ -1,8 +1,8 @@
 // The recent log lines of all projects, in one small database.
 //
-// Writers never wait: an entry goes into its project's queue, and a thread writes from all of them in turn to
-// the disk, dropping what has become old. What doesn't fit is counted, not kept. However much one project
-// says, what others say is kept.
+// Writers never wait: an entry goes into a queue, and a thread writes from all of them in turn to the disk,
+// dropping what has become old. What doesn't fit is counted, not kept. However much one project says, what
+// others say is kept, and so is what a project says itself however much it is asked for.
 #pragma once
 
 #include <atomic>

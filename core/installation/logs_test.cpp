@@ -97,6 +97,23 @@ TEST_F(LogsTest, KeepsWhatOneProjectSaysBesideTheNoiseOfAnother) {
   EXPECT_EQ(log_store::read(logs.settled(), blog, 0, for_ever).size(), 200u);
 }
 
+TEST_F(LogsTest, KeepsWhatAProjectSaysBesideWhatItIsAskedFor) {
+  Logs logs;
+  logs.open(folder);
+  logs.record(shop, "functions", "compute[pay]: paid", nullptr);
+  for (int i = 0; i < 17'000; ++i) {
+    if (i == 500) logs.open(folder);  // as after another start
+    logs.record(shop, "functions", "GET functions: HTTP 404", nullptr);
+    if (i % 500 == 0) logs.settled();
+  }
+  int paid = 0;
+  log_store::visit(logs.settled(), shop, 0, for_ever, {}, [&](const std::string& entry) {
+    paid += entry.find("paid") != entry.npos;
+    return true;
+  });
+  EXPECT_EQ(paid, 1);
+}
+
 TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
   files::atomic_write(folder / "diagnostics.sqlite", std::string(8192, 'x'));
   Logs logs;
