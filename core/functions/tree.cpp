@@ -119,9 +119,11 @@ Json Tree::manifest() const {
 }
 
 Json Tree::noted_manifest() const {
-  Json manifest = Json::object();  // a backup may have brought any number of folders
+  Json manifest = Json::object();
   std::error_code none;
+  int left = 8 * most_functions;  // a backup may have brought any number of folders
   for (const auto& folder : fs::directory_iterator(folder_, none)) try {
+      if (left-- == 0) break;
       const Json entry = json::parse(files::read(folder.path() / note_of_entry, largest_note));
       const std::string name = entry.at("slug");
       if (generation_of(entry) != folder.path().filename()) continue;
