@@ -26,10 +26,6 @@ void tell_of_end(const std::string& function, Clock::time_point end) {
              (Clock::now() < end ? "its client let it wait" : "it took 60 seconds"));
 }
 
-std::string client_of(const http::Request& request) {
-  return std::string(request.headers.get("x-forwarded-for"));
-}
-
 // How long a client may let a function wait: five seconds, which all that he sends or takes gives back to
 // him.
 class Patience {
@@ -157,14 +153,16 @@ class Calls::Answer : public http::Body::Source, public std::enable_shared_from_
 
 Task<> Calls::receive(http::Request& request) {
   if (request.body.content()) co_return;  // it has none
-  const auto body = std::make_shared<Received>(shared_from_this(), client_of(request), request.body);
+  const auto body =
+      std::make_shared<Received>(shared_from_this(), http::client_address(request), request.body);
   co_await body->begin();
   request.body = http::Body(body);
 }
 
 Task<Permits::Permit> Calls::place(const http::Request& request) {
   try {
-    co_return co_await until(request.gone, at_most(longest_wait, places_.take(client_of(request))));
+    co_return co_await until(request.gone,
+                             at_most(longest_wait, places_.take(http::client_address(request))));
   } catch (const Error& error) {
     if (error.code() == "timed_out") throw Error("The function is busy", busy);
     throw;

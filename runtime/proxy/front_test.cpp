@@ -131,7 +131,7 @@ TEST_F(FrontTest, GivesAFunctionsPlacesOnlyToThoseWhoDoTheirPart) {
     }
     std::this_thread::sleep_for(200ms);
     const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(ask("/compute/v1/length", "hello"), "201 POST / client /compute/v1/length hello");
+    EXPECT_EQ(ask("/compute/v1/length", "hello"), "201 POST / client /compute/v1/length 127.0.0.1 hello");
     EXPECT_LT(std::chrono::steady_clock::now() - begin, sent == 1 ? 1s : 8s);
     end.raise();
     loops_.run(strangers.stop(0s));

@@ -19,6 +19,7 @@
 #include "common/async/outcome.h"
 #include "common/async/permits.h"
 #include "common/error.h"
+#include "common/http/message.h"
 #include "common/http/owner.h"
 #include "common/process.h"
 #include "runtime/services/say.h"
@@ -222,7 +223,8 @@ class SignIns {
  private:
   static std::string name_of(const tcp::socket& client) {
     const auto user = user_of(client);
-    return user ? "user " + std::to_string(*user) : client.remote_endpoint().address().to_string();
+    return user ? "user " + std::to_string(*user)
+                : http::client_address({.peer = {client.remote_endpoint().address().to_string()}});
   }
 
   std::map<std::string, std::shared_ptr<Permits>> clients_;
