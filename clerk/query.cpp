@@ -84,7 +84,8 @@ Task<std::unique_ptr<Session>> sign_in(Account account, std::string trouble) {
     co_return co_await at_most(5s, Session::open(account));
   } catch (const Error& error) {
     const bool changed = error.code() == "28P01" && account.user == "postgres";  // which SQL can do
-    throw Error::because(trouble + (changed ? ": " + sentence_of("other_password") : ""), "unreachable");
+    throw Error::because(trouble + ": " + (changed ? sentence_of("other_password") : error.message()),
+                         "unreachable");
   }
 }
 
