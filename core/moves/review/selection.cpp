@@ -57,9 +57,11 @@ Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const 
       name + " IS NOT NULL AND NOT (" + name + "::text = ANY(" + text_array(buckets) + "))");
 }
 
-// Adds the tables that are missing in the selection to `complete`.
-Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
-                          Inventory& inventory, Selection& complete) {
+// Notes what is missing in the selection, and gives it with the tables among that.
+Task<Selection> check_foreign_keys(const Reader& source, const std::vector<Table>& known, Selection selection,
+                                   Inventory& inventory, std::set<std::string>& missing) {
+  Selection complete = selection;
+  inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
   const Json keys = co_await source.ask(in_schemas(is_application(), R"(
       SELECT coalesce(json_agg(json_build_object('schema', n.nspname, 'name', c.relname, 'constraint', conname,
         'column', attname, 'targetSchema', tn.nspname, 'targetName', t.relname)
@@ -83,13 +85,15 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
       inventory.bucket_references.push_back(label);
       if (selection.bucket_ids &&
           co_await needs_omitted_bucket(source, table, key.at("column"), *selection.bucket_ids))
-        inventory.obstacles.push_back(table.label() + ": its rows refer to a bucket that would stay here");
+        missing.insert(table.label() + ": its rows refer to a bucket that would stay here");
     } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
-      inventory.obstacles.push_back(table.label() + ": its rows refer to those of " + target.label() +
-                                    ", which have to move, too");
+      missing.insert(table.label() + ": its rows refer to those of " + target.label() +
+                     ", which have to move, too");
       complete.data_tables->push_back(target);
     }
   }
+  if (complete.data_tables) co_await add_partitions(source, *complete.data_tables);
+  co_return complete;
 }
 
 }  // namespace
@@ -119,10 +123,13 @@ Task<Selection> check_selection(const Reader& source, Selection& selection, Inve
     inventory.file_bytes += object.size;
     if (!object.owner_id.value_or("").empty()) inventory.user_owned_files++;
   });
-  inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
   Selection complete = selection;
-  co_await check_foreign_keys(source, tables, selection, inventory, complete);
-  if (complete.data_tables) co_await add_partitions(source, *complete.data_tables);
+  std::set<std::string> missing;
+  for (std::size_t before = SIZE_MAX; before != missing.size();) {  // what is missing may need more
+    before = missing.size();
+    complete = co_await check_foreign_keys(source, tables, std::move(complete), inventory, missing);
+  }
+  inventory.obstacles.insert(inventory.obstacles.end(), missing.begin(), missing.end());
   co_return complete;
 }
 
