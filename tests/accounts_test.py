@@ -469,7 +469,7 @@ class Accounts(unittest.TestCase):
                          for who in ("has", "none"))
             self.assertEqual(has, none)
         # Who is refused may try again at once, and with what was wanted he gets his mail.
-        self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1"})[0], 500)
+        self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1"})[0], 400)
         self.assertEqual(project.ask("POST", "/signup", {"email": "new@x.test", "password": "secret1", "data": {"name": "Neo"}})[0], 200)
         project.ask("POST", "/otp", {"email": "late@x.test", "data": {"name": "Leo"}})
         self.assertEqual([who for who in ("has", "new", "late") if self.mail.next(who + "@x.test")], ["has", "new", "late"])

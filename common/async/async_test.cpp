@@ -232,6 +232,24 @@ TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
   EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "a2", "a1", "b1"));
 }
 
+// Else somebody could stop all who have been there for long.
+TEST(Permits, GiveWhoComesLaterNoAdvance) {
+  Loops loops(1);
+  Permits places(1);
+  std::string order;
+  const auto use = [&](std::string client) -> Task<> {
+    const auto place = co_await places.take("", client);
+    order += client;
+    co_await sleep_for(client == "a" ? 200ms : 300ms);
+  };
+  Tasks tasks;
+  for (int i = 0; i < 3; ++i) tasks.start(loops.next(), "use", use("a"));
+  loops.run(sleep_for(300ms));
+  for (int i = 0; i < 3; ++i) tasks.start(loops.next(), "use", use("b"));
+  loops.run(tasks.join());
+  EXPECT_EQ(order, "aababb");
+}
+
 TEST(Permits, LeaveSomeToOthers) {
   Loops loops(1);
   Permits places(3, 2);

@@ -22,8 +22,10 @@ struct Permits::State : std::enable_shared_from_this<State> {
 
   Mutex mutex;
   std::deque<std::shared_ptr<Request>> queue GUARDED_BY(mutex);
-  std::map<std::string, Clock::duration> used
-      GUARDED_BY(mutex);  // by targets and clients, as long as somebody waits
+  // For how long targets and clients have had places, as long as somebody waits. Who comes later begins with
+  // what whoever got the last place had: else those before him would wait until he has had as much.
+  std::map<std::string, Clock::duration> used GUARDED_BY(mutex);
+  std::map<std::string, Clock::duration> last GUARDED_BY(mutex);  // among all targets, and the clients of each
   int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0, least_of_one GUARDED_BY(mutex) = 0;
   std::map<std::string, int> held GUARDED_BY(mutex);  // by target
 
@@ -53,7 +55,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
   void give_back(const std::string& target) REQUIRES(mutex) {
     ++free;
     if (--held[target] == 0) held.erase(target);
-    if (queue.empty()) used.clear();
+    if (queue.empty()) used.clear(), last.clear();
     while (grant_next()) {
     }
   }
@@ -64,6 +66,8 @@ struct Permits::State : std::enable_shared_from_this<State> {
     };
     const auto next = std::ranges::min_element(queue, {}, order);
     if (next == queue.end() || !grant((*next)->target)) return false;
+    last["all"] = std::max(last["all"], used[(*next)->target]);
+    last["of " + (*next)->target] = std::max(last["of " + (*next)->target], used[(*next)->client]);
     (*next)->granted = true;
     (*next)->waiter->wake();
     queue.erase(next);
@@ -100,6 +104,9 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   {
     Lock lock(state->mutex);
     if (state->grant(request->target)) co_return state->permit(request->target, request->client);
+    state->used[request->target] = std::max(state->used[request->target], state->last["all"]);
+    state->used[request->client] =
+        std::max(state->used[request->client], state->last["of " + request->target]);
     state->queue.push_back(request);
   }
   // A task that is aborted leaves the queue, or gives back what it was just granted.

@@ -100,7 +100,7 @@ void Call::refuse(std::string_view code, std::string_view message, int status) c
 void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
   if (is_taken(rows)) return refuse("email_exists", "A user with this address exists already");
-  if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
+  if (is_among(kind, "22 23") || rows.code == "P0001") return refuse("validation_failed", rows.message);
   refuse("unexpected_failure", rows.message, may_pass(rows) ? 503 : 500);
 }
 
