@@ -68,13 +68,13 @@ Task<> run(Worker& worker) {
   if (read(worker.ends[0], &word, 1) != 1) std::abort();
 }
 
-Turns turns(4);
+Turns turns(5);
 std::vector<std::unique_ptr<Worker>> idle;
 
 }  // namespace
 
 Task<std::string> compute_hash(std::string password, std::string setting, std::string client) {
-  co_await turns.take(std::move(client));
+  co_await turns.take(client);
   if (idle.empty()) {
     idle.push_back(std::make_unique<Worker>());
     idle.back()->threaded = begin(*idle.back());
@@ -86,7 +86,7 @@ Task<std::string> compute_hash(std::string password, std::string setting, std::s
   co_await run(*worker);
   std::string hash = worker->hash ? worker->hash : "";
   idle.push_back(std::move(worker));
-  turns.give_back();
+  turns.give_back(client);
   co_return hash;
 }
 

@@ -84,9 +84,9 @@ Task<> keep_promise(Service& service, Promised promised) {
 }  // namespace
 
 Task<std::string> send(Service& service, Mail mail, std::string place) {
-  co_await talks.take(std::move(place));
+  co_await talks.take(place);
   std::string why = co_await send_mail(service.settings.mail, std::move(mail));
-  talks.give_back();
+  talks.give_back(place);
   if (!why.empty()) std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
   co_return why;
 }
