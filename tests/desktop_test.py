@@ -307,6 +307,22 @@ class Desktop(unittest.TestCase):
         unlock_keys()
         self.finished(app, app.call("POST", f"projects/{project}/start")["operationId"])
 
+    def test_scopes(self):
+        """Each runtime gets one of systemd's, also where a process has ended that was to go there."""
+        name, manager = "org.freedesktop.systemd1", "org.freedesktop.systemd1.Manager"
+        server = Bus.spawn_server(name, "/org/freedesktop/systemd1", manager, stdout=log)
+        self.addCleanup(server.wait), self.addCleanup(server.kill)
+        systemd = dbus.Interface(bus.get_object(name, "/org/freedesktop/systemd1"), MOCK_IFACE)
+        systemd.AddMethod("", "StartTransientUnit", "ssa(sv)a(sa(sv))", "o", "ret = '/job'\nif not hasattr(self, 'gone'):\n"
+                          "  self.gone = True; raise dbus.exceptions.DBusException(name='org.freedesktop.DBus.Error.UnixProcessIdUnknown')")
+        app = Application("scopes", DISPLAY="")
+        app.sign_in()
+        self.finished(app, app.create("Shop"))
+        asked = until(lambda: (calls := systemd.GetMethodCalls("StartTransientUnit")) and len(calls) == 2 and calls[1][1], "not asked")
+        self.assertEqual([int(process) for process in dict(asked[2])["PIDs"]], app.runtimes())
+        app.process.terminate()
+        app.ends()
+
     def test_without_a_desktop(self):
         """Secrets lie in the vault, and a kill leaves an honest record of what was under way."""
         app = Application("bare", DISPLAY="", **no_bus)

@@ -24,7 +24,6 @@
 #include "core/gateway/handler.h"
 #include "core/projects/connection.h"
 #include "core/records/rules.h"
-#include "core/supervision/priorities.h"
 
 namespace kivo::projects {
 namespace asio = boost::asio;
@@ -64,8 +63,6 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
       co_await Installation::open(options.data_directory, options.runtime, options.secrets);
   std::shared_ptr<Manager> manager(new Manager(installation));
   co_await manager->open_gateway(loops, options.api_port);
-  manager->background_.start(loops.next(), "sharing the processors",
-                             supervision::share_processors(manager->closing_));
 
   const fs::path data = installation->registry.data_directory();
   manager->addon_ = co_await blocking([&] {

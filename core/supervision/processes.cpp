@@ -15,6 +15,13 @@ namespace {
 
 constexpr int most_ancestors = 31;
 
+struct Process {
+  char state = 0;  // as ps shows it
+  int parent = 0, group = 0;
+  std::uint64_t memory = 0, used = 0, started = 0;  // bytes, and ticks of the clock
+};
+using Processes = std::map<int, Process>;
+
 std::optional<Process> read_process(const std::filesystem::path& folder) {
   std::string text;
   try {
@@ -28,8 +35,8 @@ std::optional<Process> read_process(const std::filesystem::path& folder) {
   Process process;
   std::string skipped;
   std::uint64_t user = 0, system = 0, pages = 0;
-  fields >> process.state >> process.parent >> process.group >> process.session;  // 3 to 6
-  for (int i = 7; i < 14; ++i) fields >> skipped;
+  fields >> process.state >> process.parent >> process.group;  // 3, 4, 5
+  for (int i = 6; i < 14; ++i) fields >> skipped;
   fields >> user >> system;  // 14, 15
   for (int i = 16; i < 22; ++i) fields >> skipped;
   fields >> process.started >> skipped >> pages;  // 22, 23, 24
@@ -50,8 +57,6 @@ const std::string* nearest_label(int id, const Processes& processes,
   return nullptr;
 }
 
-}  // namespace
-
 Processes read_processes() {
   Processes processes;
   std::error_code error;
@@ -63,8 +68,13 @@ Processes read_processes() {
   return processes;
 }
 
-bool is_below(int ancestor, int id, const Processes& processes) {
-  return id != ancestor && nearest_label(id, processes, {{ancestor, ""}});
+}  // namespace
+
+std::vector<int> processes_of(int group) {
+  std::vector<int> found;
+  for (const auto& [id, process] : read_processes())
+    if (process.group == group) found.push_back(id);
+  return found;
 }
 
 bool stands_still(int group) {
@@ -73,12 +83,12 @@ bool stands_still(int group) {
   return false;
 }
 
-std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked,
-                                                    const Processes& processes) {
+std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked) {
   const auto now = std::chrono::steady_clock::now();
   const double ticks = std::chrono::duration<double>(now - sampled_).count() * double(::sysconf(_SC_CLK_TCK));
 
   std::map<int, Time> times;
+  const Processes processes = read_processes();
   std::map<std::string, Usage> usages;
   for (const auto& [id, process] : processes) {
     times[id] = {process.started, process.used};

@@ -6,17 +6,11 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 namespace kivo::supervision {
 
-struct Process {
-  char state = 0;  // as ps shows it
-  int parent = 0, group = 0, session = 0;
-  std::uint64_t memory = 0, used = 0, started = 0;  // bytes, and ticks of the clock
-};
-using Processes = std::map<int, Process>;
-Processes read_processes();
-bool is_below(int ancestor, int id, const Processes& processes);
+std::vector<int> processes_of(int group);
 
 // Whether somebody has stopped a process of the group, as SIGSTOP does: it does nothing until it may go on.
 bool stands_still(int group);
@@ -33,8 +27,7 @@ class ProcessSampler {
  public:
   // `tracked` gives process identifiers their labels. Any other process counts for its
   // nearest tracked ancestor, or for none.
-  std::map<std::string, Usage> sample(const std::map<int, std::string>& tracked,
-                                      const Processes& processes = read_processes());
+  std::map<std::string, Usage> sample(const std::map<int, std::string>& tracked);
 
  private:
   struct Time {

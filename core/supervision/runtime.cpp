@@ -33,6 +33,7 @@
 #include "core/supervision/capture.h"
 #include "core/supervision/failures.h"
 #include "core/supervision/processes.h"
+#include "core/supervision/scope.h"
 
 namespace kivo::supervision {
 namespace asio = boost::asio;
@@ -363,6 +364,7 @@ Task<Runtime> launch(Launch launch) {
       co_await state.handshake(std::move(channel));
     }(*state, text, std::move(channel)));
     state->last_failure->serves = true;
+    ask_for_scope(state->child.id(), launch.project.id);
     co_return Runtime(state);
   } catch (const Error& reason) {
     error = std::current_exception();

@@ -16,7 +16,6 @@
 #include "common/temporary.h"
 #include "core/installation/runtime_program.h"
 #include "core/supervision/failures.h"
-#include "core/supervision/priorities.h"
 #include "core/supervision/processes.h"
 #include "core/supervision/redaction.h"
 #include "core/supervision/runtime.h"
@@ -329,30 +328,6 @@ TEST(ProcessSampler, CountsDescendantsForTheNearestTrackedAncestor) {
   }
   EXPECT_GT(sampler.sample({{::getpid(), "manager"}})["manager"].cpu, 0);
   EXPECT_TRUE(sampler.sample({}).empty());
-}
-
-TEST(Sessions, ShareOnePartWhileTheyComputeMuch) {
-  const Command work = {.program = "/bin/sh", .arguments = {"-c", "while :; do :; done"}, .session = true};
-  const Child one = start(work), other = start(work);
-  const Child calm = start({.program = "/bin/sleep", .arguments = {"60"}, .session = true});
-  const auto file = [](const Child& leader) { return "/proc/" + std::to_string(leader.id()) + "/autogroup"; };
-  if (!std::filesystem::exists(file(calm)))
-    GTEST_SKIP() << "this system shares its processors out in another way";
-  Sessions sessions;
-  const auto reach = [&](const std::map<int, int>& wanted) {
-    std::map<int, int> changes;
-    for (int i = 0; changes != wanted && i < 100; ++i) {
-      std::this_thread::sleep_for(100ms);
-      changes = sessions.changes();
-    }
-    EXPECT_EQ(changes, wanted);
-  };
-  reach({{one.id(), 3}, {other.id(), 3}});
-  for (const Child* each : {&one, &other})  // Linux takes only ten a second from who isn't root
-    for (int i = 0; i < 100 && !(std::ofstream(file(*each)) << 3 << std::flush); ++i)
-      std::this_thread::sleep_for(100ms);
-  one.signal(SIGSTOP);
-  reach({{one.id(), 0}, {other.id(), 0}});
 }
 
 }  // namespace
