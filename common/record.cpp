@@ -126,11 +126,6 @@ std::string read_string(const Json& value, const Place& place) {
   return value.get<std::string>();
 }
 
-double read_float(const Json& value, const Place& place) {
-  if (!value.is_number()) wrong_type(value, place, "a number");
-  return value.get<double>();
-}
-
 uint64_t read_unsigned(const Json& value, const Place& place, int bits) {
   return in_range<uint64_t>(value, place, 0, ~uint64_t(0) >> (64 - bits), "u" + std::to_string(bits));
 }

@@ -53,7 +53,6 @@ Json to_json(const Ordered& value);
 
 bool read_boolean(const Json& value, const Place& place);
 std::string read_string(const Json& value, const Place& place);
-double read_float(const Json& value, const Place& place);
 uint64_t read_unsigned(const Json& value, const Place& place, int bits);
 int64_t read_signed(const Json& value, const Place& place, int bits);
 size_t read_choice(const Json& value, const Place& place, std::span<const std::string_view> names);
@@ -110,8 +109,6 @@ T read(const Json& value, const Place& place) {
     return read_boolean(value, place);
   } else if constexpr (std::same_as<T, std::string>) {
     return read_string(value, place);
-  } else if constexpr (std::floating_point<T>) {
-    return T(read_float(value, place));
   } else if constexpr (std::unsigned_integral<T>) {
     return T(read_unsigned(value, place, std::numeric_limits<T>::digits));
   } else if constexpr (std::signed_integral<T>) {

@@ -531,27 +531,6 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "mia@\u212aitchen.test", "password": "secret1"})[0], 400)
         self.assertEqual(error("POST", "/otp", {"email": "mia@kitchen.test\u200b"}), (400, "validation_failed"))
 
-    def test_addresses_of_earlier_versions(self):
-        """They were compared by the rules of a language."""
-        project = Project(AUTHD_MAILER_AUTOCONFIRM="true")
-        self.addCleanup(project.end)
-        person = {"email": "mia@x.test", "password": "secret1"}
-        project.ask("POST", "/signup", person)
-        made = project.ask("POST", "/admin/generate_link", {"type": "magiclink", "email": "mia@x.test"}, service)[1]
-        rules = "select pg_get_indexdef('auth.users_lower_idx'::regclass), pg_get_expr(adbin, adrelid) from pg_attrdef" \
-                " where adrelid = 'auth.identities'::regclass and pg_get_expr(adbin, adrelid) ~ 'lower'"
-        now = project.sql(rules)
-        project.sql("drop index auth.users_lower_idx; create unique index on auth.users (lower(email)) where not is_sso_user;"
-                    "alter table auth.identities alter column email set expression as (lower(identity_data ->> 'email'));"
-                    "update auth.users set email = 'Mia@X.test'; update auth.one_time_tokens set email = 'm\u0130a@x.test'")
-        self.assertNotEqual(project.sql(rules), now)
-        project.stop()
-        os.remove(project.folder.name + "/db/kivo-wasm-migrated")
-        project.start()
-        self.assertEqual(project.sql(rules), now)
-        self.assertEqual(project.ask("POST", "/token?grant_type=password", person)[0], 200)
-        self.assertEqual(project.ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 403)
-
     def test_lost_tables_come_back(self):
         """Whatever else uses them, and whatever the user has refused for himself."""
         project = Project(AUTHD_MAILER_AUTOCONFIRM="true")

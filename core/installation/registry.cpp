@@ -20,10 +20,8 @@ namespace kivo::installation {
 namespace fs = std::filesystem;
 namespace {
 
-// The schema as it grew. A registry knows how many of these steps it has taken; steps are
-// only ever added.
-constexpr const char* schema_steps[] = {
-    R"(
+constexpr int version = 1;  // of the schema, by which a registry knows its own
+constexpr const char* schema = R"(
 CREATE TABLE organizations(id INTEGER PRIMARY KEY, slug TEXT NOT NULL UNIQUE, name TEXT NOT NULL,
                            created_at INTEGER NOT NULL);
 CREATE TABLE projects(id TEXT PRIMARY KEY, document TEXT NOT NULL,
@@ -33,19 +31,16 @@ CREATE TABLE pending_updates(project TEXT PRIMARY KEY REFERENCES projects(id), p
 CREATE TABLE retired_secrets(reference TEXT PRIMARY KEY, project TEXT NOT NULL);
 CREATE TABLE settings(key TEXT PRIMARY KEY, value TEXT NOT NULL);
 INSERT INTO organizations VALUES(1, 'default', 'Default', unixepoch());
-)",
-};
+)";
 
-void bring_up_to_date(SQLite::Database& database) {
-  const int newest = std::size(schema_steps);
-  int version = database.execAndGet("PRAGMA user_version").getInt();
-  if (version > newest) throw Error("This data directory was written by a newer version of Kivo Desktop");
-  for (; version < newest; version++) {
-    SQLite::Transaction step(database);
-    database.exec(schema_steps[version]);
-    database.exec("PRAGMA user_version=" + std::to_string(version + 1));
-    step.commit();
-  }
+void make_tables(SQLite::Database& database) {
+  const int found = database.execAndGet("PRAGMA user_version").getInt();
+  if (found > version) throw Error("This data directory was written by a newer version of Kivo Desktop");
+  if (found == version) return;
+  SQLite::Transaction all(database);
+  database.exec(schema);
+  database.exec("PRAGMA user_version=" + std::to_string(version));
+  all.commit();
 }
 
 // The file and its journal keep room, so that projects can be stopped and removed when the disk is full.
@@ -58,7 +53,7 @@ SQLite::Database open_database(const fs::path& data_directory) {
         sqlite::open(path, "PRAGMA journal_mode=PERSIST; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;");
     std::string check = database.execAndGet("PRAGMA quick_check(1)").getString();
     if (check != "ok") throw Error("The file is damaged: " + check);
-    bring_up_to_date(database);
+    make_tables(database);
     try {
       sqlite::keep_room(database);
     } catch (const Error&) {  // it may still have some

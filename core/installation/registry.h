@@ -44,8 +44,7 @@ struct DamagedEntry {
 
 class Registry {
  public:
-  // Takes the data directory for itself until the registry is dropped, and brings one
-  // that an older version wrote up to date.
+  // Takes the data directory for itself until the registry is dropped.
   explicit Registry(const std::filesystem::path& data_directory);
   ~Registry();
 

@@ -78,8 +78,6 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
   co_await manager->collect_retired();
   std::vector<fs::path> leftovers;
   co_await blocking([&] {
-    std::error_code next_time;
-    fs::remove_all(data / "cache" / "compute-files", next_time);  // where earlier versions left secrets
     drop_unread_for_a_month(data / "cache");
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
         files::private_dir(folder);

@@ -26,7 +26,7 @@ constexpr Kind hosted_kind = {.extension = ".hosted",
                               .locked = "Cannot unlock hosted credentials",
                               .unsealed = "Cannot encrypt hosted credentials",
                               .unsaved = "Cannot save hosted credentials"};
-// Passphrases of moves were the first of these, and gave them the names that are on people's disks.
+// Passphrases of moves, which gave them their names, and others.
 constexpr Kind text_kind = {.extension = ".migration",
                             .sealed_with = "migration:",
                             .service_suffix = ".migration",

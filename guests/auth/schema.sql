@@ -77,22 +77,6 @@ begin
       from auth.users where email is not null and coalesce(raw_app_meta_data ->> 'provider', 'email') = 'email';
   end if;
 
-  -- Earlier versions compared addresses by the rules of a language, for which some are alike that lead to
-  -- different people. What such an address was sent leads nowhere any more.
-  if pg_get_indexdef(to_regclass('auth.users_lower_idx')) not like '%COLLATE "C"%' then
-    drop index auth.users_lower_idx;
-    create unique index on auth.users (lower(email collate "C")) where not is_sso_user;
-    alter table auth.identities
-      alter column email set expression as (lower((identity_data ->> 'email') collate "C"));
-    delete from auth.one_time_tokens t using auth.users u where u.id = t.user_id
-      and lower(t.email collate "C") is distinct from lower(u.email collate "C")
-      and lower(t.email collate "C") is distinct from lower(u.email_change collate "C");
-    -- Nor did they note what people said who had signed up, and hadn't proved their address yet.
-    update auth.identities i set identity_data = identity_data || jsonb_build_object('data', coalesce(u.raw_user_meta_data, '{}'))
-      from auth.users u where u.id = i.user_id and i.provider = 'email' and u.email_confirmed_at is null
-      and least(u.confirmation_sent_at, u.recovery_sent_at) < u.created_at + interval '1 minute';
-  end if;
-
   -- Who the current request acts for, as the API has checked it. Meant for policies.
   if to_regprocedure('auth.jwt()') is null then
     create function auth.jwt() returns jsonb stable language sql
@@ -193,11 +177,11 @@ create table if not exists auth.one_time_tokens (
   email text not null,
   code_challenge text,
   code_challenge_method text,
+  data jsonb,
+  place text,  -- from where it was asked for
   expires_at timestamptz not null,
   created_at timestamptz not null default now()
 );
-alter table auth.one_time_tokens add column if not exists data jsonb;
-alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 create index if not exists one_time_tokens_expires_at_idx on auth.one_time_tokens (expires_at);

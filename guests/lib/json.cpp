@@ -287,11 +287,6 @@ std::optional<std::int64_t> Json::number() const {
   return negative ? -*size : *size;
 }
 
-std::optional<bool> Json::boolean() const {
-  if (!is_bool()) return {};
-  return is_true();
-}
-
 size_t Json::zeros() const {
   Reading reading(source_);
   reading.go_on(bad);
@@ -380,15 +375,6 @@ std::string object(std::initializer_list<Member> members) {
     text += json::quoted(member.name) + ':' + member.value.text();
   }
   return text + '}';
-}
-
-std::string array(std::initializer_list<Value> items) {
-  std::string text = "[";
-  for (const Value& item : items) {
-    if (text.size() > 1) text += ',';
-    text += item.text();
-  }
-  return text + ']';
 }
 
 }  // namespace json

@@ -50,7 +50,6 @@ class Json {
   // None when the value is of another kind. A text with a zero byte or half a pair is none either.
   std::optional<std::string> text() const;
   std::optional<std::int64_t> number() const;  // a whole one, and small enough
-  std::optional<bool> boolean() const;
 
   // How many zeros the database adds when it writes out the numbers.
   size_t zeros() const;
@@ -163,7 +162,6 @@ struct Member {
   Value value;
 };
 std::string object(std::initializer_list<Member> members);
-std::string array(std::initializer_list<Value> items);
 
 }  // namespace json
 }  // namespace kivo::guests

@@ -70,7 +70,8 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   ASSERT_TRUE(prepare_files(later, ""));
   EXPECT_TRUE(undecided_versions().empty()) << "folders are no marks";
   doubt_version(older[2]);
-  ASSERT_EQ(access(("/data/doubts/" + older[2]).c_str(), F_OK), 0) << "where earlier versions left them";
+  ASSERT_EQ(access(("/data/doubts/" + older[2]).c_str(), F_OK), 0)
+      << "as the application's projects have them";
   ASSERT_TRUE(prepare_files(later, ""));
   EXPECT_EQ(undecided_versions(), std::set{older[2]});
   trust_version(older[2]);

@@ -83,11 +83,6 @@ std::optional<std::string> obstacle() {
 
 std::vector<uid_t> users() { return {geteuid(), app_user()}; }
 
-void forget_earlier_files(const fs::path& cache) {
-  std::error_code next_time;
-  fs::remove_all(cache / "compute-files", next_time);
-}
-
 void check_names(const std::vector<App>& apps, const std::vector<Variable>& variables) {
   std::set<std::string> names;
   for (const App& app : apps)

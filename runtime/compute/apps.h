@@ -42,9 +42,6 @@ std::optional<std::string> obstacle();
 // As whom their processes ask for connections.
 std::vector<uid_t> users();
 
-// Removes what earlier versions shared between apps, which had their variables in it.
-void forget_earlier_files(const std::filesystem::path& cache);
-
 // Throws an Error if two apps have one name, or a variable belongs to none.
 void check_names(const std::vector<App>& apps, const std::vector<Variable>& variables);
 

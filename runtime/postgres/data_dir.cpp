@@ -100,13 +100,6 @@ void create(const fs::path& path) {
   files::flush_directory(path.parent_path());
 }
 
-// Earlier versions had a server of another kind, which noted here that it has 64 bits.
-bool made_by_earlier_version(const fs::path& data_dir) {
-  constexpr size_t mark = 248;
-  const std::string control = beneath::read(data_dir, "global/pg_control", 10'000).value_or("");
-  return control.size() > mark && control[mark] == 1;
-}
-
 // Whether it belongs to us, or to whoever the data directory belongs to.
 bool is_ours(const fs::path& path, const fs::path& data_dir) {
   struct stat file, directory;
@@ -123,8 +116,6 @@ DataDir prepare_data_dir(const fs::path& given) try {
     create(path);
   else if (!beneath::has_file(path, "PG_VERSION"))
     throw Error(path.string() + " is neither empty nor a data directory");
-  else if (made_by_earlier_version(path))
-    throw Error(path.string() + " was made by an earlier version, whose databases this one can't read");
   return {path, std::move(held)};
 } catch (const fs::filesystem_error& error) {
   throw Error(error.path1().string() + ": " + error.code().message());

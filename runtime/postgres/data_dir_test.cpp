@@ -33,14 +33,6 @@ TEST(DataDir, RefusesWhatIsNotItsOwn) {
   EXPECT_EQ(refusal(folder / "full"), (folder / "full").string() + " is neither empty nor a data directory");
   EXPECT_TRUE(fs::exists(folder / "full/letter"));
 
-  // As the server of earlier versions left it.
-  fs::create_directories(folder / "old/global");
-  std::ofstream(folder / "old/PG_VERSION") << "17\n";
-  std::ofstream(folder / "old/global/pg_control") << std::string(248, 'c') + '\1' + std::string(100, 'c');
-  EXPECT_EQ(
-      refusal(folder / "old"),
-      (folder / "old").string() + " was made by an earlier version, whose databases this one can't read");
-
   fs::create_symlink(folder / "nowhere", folder / "link");
   EXPECT_THAT(refusal(folder / "link"), testing::HasSubstr("is a symbolic link to a missing directory"));
 

@@ -268,31 +268,12 @@ TEST_F(GuestTest, LeavesTheRightsOfExtensionsToTheirAuthors) {
   const std::string can_call =
       "select has_function_privilege('anon', 'pgstattuple(text)', 'execute')::text || "
       "has_function_privilege('anon', 'similarity(text, text)', 'execute')";
-  {
-    Served served(listener_, data_);
-    Client client = connect(port_);
-    ask(client, "create extension pgstattuple");
-    ask(client, "create extension pg_trgm");
-    EXPECT_EQ(ask(client, can_call), "falsetrue");
-    // As earlier versions left it
-    ask(client, R"(
-        grant execute on function pgstattuple(text), pgstattuple(regclass) to anon, authenticated;
-        grant execute on function pgstattuple(text) to dashboard_user;
-        update pg_init_privs set initprivs = (select proacl from pg_proc where oid = objoid)
-          where objoid = 'pgstattuple(text)'::regprocedure)");
-    EXPECT_TRUE(served.stop().success());
-  }
-  for (int round = 0; round < 2; ++round) {
-    Served served(listener_, data_);
-    Client client = connect(port_);
-    EXPECT_EQ(ask(client, can_call), round ? "truetrue" : "falsetrue");
-    EXPECT_EQ(ask(client,
-                  "select has_function_privilege('dashboard_user', 'pgstattuple(text)', 'execute') and "
-                  "has_function_privilege('anon', 'pgstattuple(regclass)', 'execute')"),
-              "t");
-    ask(client, "grant execute on function pgstattuple(text) to anon");  // the user's own will
-    EXPECT_TRUE(served.stop().success());
-  }
+  Served served(listener_, data_);
+  Client client = connect(port_);
+  ask(client, "create extension pgstattuple");
+  ask(client, "create extension pg_trgm");
+  EXPECT_EQ(ask(client, can_call), "falsetrue");
+  EXPECT_TRUE(served.stop().success());
 }
 
 // Both sides of it are here, so that the server is a client of its own.

@@ -98,29 +98,6 @@ begin
 end $$;
 reset role;
 
--- Earlier versions gave the API's roles rights on what extensions bring, though their authors had taken these from
--- everybody. What has been granted since stays: it isn't among the rights that the extension began with.
-
-do $$
-declare
-  given record;
-begin
-  for given in
-    select i.ctid as place, array_agg(acl) as rights, string_agg(distinct role, ', ') as roles,
-      case classoid when 'pg_proc'::regclass then 'routine ' || objoid::regprocedure else 'table ' || objoid::regclass end as object
-    from pg_init_privs i, unnest(initprivs) acl, split_part(acl::text, '=', 1) role
-    where privtype = 'e' and classoid in ('pg_proc'::regclass, 'pg_class'::regclass) and objsubid = 0
-      and role in ('anon', 'authenticated', 'service_role')
-      and not exists (select from aclexplode(initprivs) where grantee = 0)
-    group by i.ctid, classoid, objoid
-  loop
-    execute format('revoke all on %s from %s cascade', given.object, given.roles);
-    update pg_init_privs set initprivs =
-      coalesce((select array_agg(acl) from unnest(initprivs) acl where not acl = any (given.rights)), '{}')
-      where ctid = given.place;
-  end loop;
-end $$;
-
 -- Given to a new database only
 
 do $$

@@ -109,7 +109,6 @@ Started start(Executor loop, const Options& options, const Database& database,
               .ports = {.http = http::Listener(options.listen)}};
   const auto cache_dir = find_cache_dir(options.cache_dir);
   if (cache_dir) within("--cache-dir", [&] { check_dir(*cache_dir); });
-  if (cache_dir) compute::forget_earlier_files(*cache_dir);
 
   TestHooks hooks;
   Surroundings surroundings{.jwt_secret = *options.jwt_secret,

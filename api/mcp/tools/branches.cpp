@@ -12,12 +12,7 @@ Branches::Branches(const std::filesystem::path& folder)
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS branches(
             id TEXT PRIMARY KEY, parent TEXT NOT NULL, document TEXT NOT NULL, base TEXT NOT NULL,
-            functions TEXT NOT NULL DEFAULT '{}', expected TEXT NOT NULL DEFAULT '{}');)"))) {
-  // Older stores know nothing of these.
-  for (const std::string column : {"functions", "expected"})
-    if (!sqlite::find(database_, "SELECT name FROM pragma_table_info('branches') WHERE name=?1", column))
-      database_.exec("ALTER TABLE branches ADD COLUMN " + column + " TEXT NOT NULL DEFAULT '{}'");
-}
+            functions TEXT NOT NULL DEFAULT '{}', expected TEXT NOT NULL DEFAULT '{}');)"))) {}
 
 std::optional<std::string> Branches::parent(const std::string& project) {
   Lock lock(mutex_);
