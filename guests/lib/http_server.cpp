@@ -190,6 +190,9 @@ class Talk {
     request.listener = listener_;
     int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
     stream_.use_up(size);
+    // Who had to wait until he was greeted may have left.
+    const bool changes = request.method != "GET" && request.method != "HEAD";
+    if (std::exchange(new_, false) && !changes && presence_->gone()) co_return false;
     if (!refusal) refusal = request.body_.begin(request.headers);
     Room::Part place(busy, request.client());
     if (!refusal && !place.resize(1)) refusal = 503;
@@ -220,6 +223,7 @@ class Talk {
   const std::shared_ptr<Presence> presence_;
   const int listener_;
   const Handler& handle_;
+  bool new_ = true;
 };
 
 namespace {
@@ -255,6 +259,7 @@ struct Server {
   }
 
   Task<> greet(int listener, int number) {
+    int some = 1, next = some;  // to greet before the others have a turn: more where they don't keep up
     while (true) {
       while (clients.size() >= most_clients) {
         make_room();
@@ -263,8 +268,11 @@ struct Server {
       const int socket = sys::accept(listener);
       if (socket >= 0) {
         start(talk(socket, number));
-        if (shared) co_await sleep_until(now() + 1);  // the next one is for the others
+        if (!shared || --next) continue;
+        co_await sleep_until(now() + 1);
+        next = some = std::min(2 * some, 1000);
       } else if (socket == -EAGAIN) {
+        next = some = 1;
         co_await readable(listener);
       } else if (socket != -EINTR && socket != -ECONNABORTED) {  // the machine has no more of something
         make_room();

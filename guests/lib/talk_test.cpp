@@ -24,8 +24,12 @@ int port_of(int listener) {
   return ntohs(address.sin_port);
 }
 
+std::string left;  // what was handled for who had left
+
 Task<> handle(Request& request, Response& response) {
-  if (request.path == "/echo") {  // in pieces, both ways
+  if (request.path == "/left") {
+    left += request.method;
+  } else if (request.path == "/echo") {  // in pieces, both ways
     response.size = request.size();
     for (std::string_view part; !(part = co_await request.read()).empty();)
       if (!co_await response.write(part)) break;
@@ -102,6 +106,22 @@ TEST_F(Service, TalksOverWebSocket) {
     EXPECT_THAT(heard, HasSubstr("Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n"));
     EXPECT_THAT(heard, HasSubstr(std::string("\r\n\r\n\x8a\0\x81\x03", 8) + "ab!\x88\x02\x03\xe8"));
     EXPECT_THAT(co_await talk(hello + "x\r\nConnection: close\r\n\r\n"), HasSubstr("400"));
+    co_return 0;
+  });
+}
+
+TEST_F(Service, ReadsNothingForThoseWhoLeftBeforeTheirTurn) {
+  run_with_service([this]() -> Task<int> {
+    for (const std::string method : {"GET", "POST", "HEAD"}) {
+      const int client = socket(AF_INET, SOCK_STREAM, 0);
+      const sockaddr_in address = {AF_INET, htons(std::uint16_t(port)), {htonl(INADDR_LOOPBACK)}, {}};
+      EXPECT_EQ(::connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+      const std::string request = method + " /left HTTP/1.1\r\n\r\n";
+      EXPECT_EQ(write(client, request.data(), request.size()), ssize_t(request.size()));
+      close(client);
+    }
+    co_await fetch({.url = url + "/a"});
+    EXPECT_EQ(left, "POST");  // what they change is changed all the same
     co_return 0;
   });
 }
