@@ -61,9 +61,6 @@ inline Wait readable(int descriptor, Time until = never) { return {Wait::reading
 inline Wait writable(int descriptor, Time until = never) { return {Wait::writing, descriptor, until}; }
 inline Wait sleep_until(Time until) { return {Wait::time, -1, until}; }
 
-// Lets all others have a turn first.
-inline Wait next_turn() { return sleep_until(0); }
-
 // Goes on when nobody has anything else to do, or after a while: for what moves much data, however many do.
 struct SpareTime {
   bool await_ready() const { return false; }

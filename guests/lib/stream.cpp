@@ -110,7 +110,7 @@ Task<bool> Stream::write(std::string_view bytes, Time limit) {
     written_ += size;
     if (written_ < 512 << 10) continue;
     written_ = 0;  // one who takes all at once doesn't keep the others waiting
-    co_await next_turn();
+    co_await SpareTime();
   }
   co_return true;
 }

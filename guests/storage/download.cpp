@@ -112,7 +112,7 @@ Task<> sign_many(Call& call) {
   if (rows.failed()) co_return call.refuse(rows);
   std::string list;
   for (size_t row = 0; row < rows.count(); ++row) {
-    if (row % 100 == 99) co_await next_turn();
+    if (row % 100 == 99) co_await SpareTime();
     const std::string name = rows.text(row);
     const bool there = rows.text(row, 1) == "t";
     const json::Value missing = "There is no such object, or you don't have access to it";

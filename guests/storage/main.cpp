@@ -89,21 +89,21 @@ bool fits(std::string_view path, std::string_view pattern, Call& call) {
 Task<bool> read_body(Call& call, std::string_view members) {
   if (members == file) co_return true;
   auto text = co_await call.request.text(1 << 20);
-  std::string trouble;
-  const auto read = text && !text->empty() ? Json::read(*text, &trouble) : std::nullopt;
   if (!text) {
     call.refuse(call.request.trouble(), "InvalidRequest",
                 "The body didn't arrive, or has more than a megabyte");
     co_return false;
   }
   if (text->empty()) co_return true;
+  call.source = std::move(*text);
+  std::string trouble;
+  const auto read = co_await Json::read_long(call.source, &trouble);
   if (!read || !read->is_object()) {
     call.refuse(400, "InvalidRequest",
                 trouble.empty() ? "The body has to be a JSON object" : "The body " + trouble);
     co_return false;
   }
-  call.source = std::move(*text);
-  call.body = *Json::read(call.source);
+  call.body = *read;
   const std::string why = misunderstood(call.body, members);
   if (!why.empty()) call.refuse(400, "InvalidRequest", why);
   co_return why.empty();

@@ -186,7 +186,7 @@ Task<Rows> commit_without(Service& service, Transaction& change, std::vector<std
   std::erase(versions, "");
   std::string all;
   for (size_t i = 0; i < versions.size(); ++i) {
-    if (i % step == step - 1) co_await next_turn();
+    if (i % step == step - 1) co_await SpareTime();
     doubt_version(versions[i]);
     all += (all.empty() ? "" : ",") + versions[i];
   }
@@ -199,7 +199,7 @@ Task<Rows> commit_without(Service& service, Transaction& change, std::vector<std
   std::set<std::string> kept;
   for (size_t row = 0; row < others.count(); ++row) kept.insert(others.text(row));
   for (size_t i = 0; i < versions.size(); ++i) {
-    if (i % step == step - 1) co_await next_turn();
+    if (i % step == step - 1) co_await SpareTime();
     kept.contains(versions[i]) ? trust_version(versions[i]) : remove_version(versions[i]);
   }
   co_return std::move(done);
@@ -235,7 +235,7 @@ Task<bool> append(NewFile& file, const OpenFile& from, std::int64_t first, std::
     const std::string_view piece = from.read(first, end, space);
     if (piece.empty() || !file.write(piece)) co_return false;
     first += std::int64_t(piece.size());
-    co_await next_turn();
+    co_await SpareTime();
   }
   co_return true;
 }
