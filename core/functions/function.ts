@@ -1,5 +1,7 @@
 // Made for each start of a function; evaluated inside the guest, never by the host.
 // @ts-nocheck
+import { AsyncLocalStorage } from "node:async_hooks";
+
 const probe = __PROBE__;
 
 // Ends a function that doesn't let go of the processor, when its own timers can't: `left` counts the seconds
@@ -20,30 +22,33 @@ const guarded = new Promise((done) => guard.onmessage = done);
 guard.postMessage(left);
 
 let active = 0, ending = false;
-const background = new Set();
-const endIfIdle = () => ending && active + background.size == 0 && Deno.exit(0);
+const background = new Set(), clients = new AsyncLocalStorage();
+// What was answered last may still be on its way.
+const endIfIdle = () => ending && setTimeout(() => active + background.size == 0 && Deno.exit(0), 50);
 const end = () => {
   ending = true;
   endIfIdle();
 };
 Deno.addSignalListener("SIGTERM", end);
 
-let overdue;
+// Each client has so much work going on behind its answers.
 globalThis.EdgeRuntime = {
   waitUntil(promise) {
-    if (background.size >= 64) throw new Error("Background task limit exceeded");
-    if (background.size == 0)
-      overdue = setTimeout(() => {
-        console.error("Background deadline of 25 seconds exceeded; terminating worker once its requests have ended");
-        background.clear();
-        end();
-      }, 25_000);
-    const task = Promise.resolve(promise).catch((error) => console.error(error)).finally(() => {
-      if (!background.delete(task) || background.size > 0) return;
-      clearTimeout(overdue);
-      endIfIdle();
-    });
+    const task = { client: clients.getStore() };
+    if ([...background].filter(({ client }) => client == task.client).length >= 64)
+      throw new Error("Background task limit exceeded");
     background.add(task);
+    const done = () => {
+      clearTimeout(timer);
+      background.delete(task);
+      endIfIdle();
+    };
+    const timer = setTimeout(() => {
+      console.error("Background deadline of 25 seconds exceeded; terminating worker once all else has ended");
+      done();
+      end();
+    }, 25_000);
+    Promise.resolve(promise).catch((error) => console.error(error)).finally(done);
   },
 };
 
@@ -80,7 +85,8 @@ export default {
       endIfIdle();
     });
     try {
-      const response = await handler(request, info);
+      const client = request.headers.get("x-forwarded-for");
+      const response = await clients.run(client, () => handler(request, info));
       if (!(response instanceof Response)) throw new TypeError("Function must return a Response");
       return response;
     } catch (error) {
