@@ -602,6 +602,12 @@ class Accounts(unittest.TestCase):
         self.assertEqual((tries.count(200), tries[-1]), (100, 429))
         self.assertEqual([sign_up("other%d" % i, place) for i, place in enumerate(("192.0.2.51", "127.0.0.1", None))], [200] * 3)
 
+        # Nor does he try passwords of any number of people.
+        with concurrent.futures.ThreadPoolExecutor(9) as people:
+            tries = list(people.map(lambda i: ask("POST", "/token?grant_type=password", {"email": "any%d@x.test" % i, "password": "wrong12"},
+                                                  headers={"X-Forwarded-For": "192.0.2.60"})[0], range(120)))
+        self.assertEqual((tries.count(400) < 110, tries[-1]), (True, 429))
+
         # Nor from his mails.
         ask = self.strict.ask
         ask("POST", "/admin/users", {**person, "email_confirm": True}, service)

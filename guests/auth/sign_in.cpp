@@ -122,7 +122,7 @@ Task<> sign_in_by_password(Call& call) {
   const bool fits = co_await fits_hash(call, password, known->password);
   if (has_to_wait()) co_return;  // others were told meanwhile that they are wrong
   if (!fits || !known->confirmed) {
-    for (const Limit& limit : {here, anywhere}) call.service.limits.count(limit);
+    for (const Limit& limit : {here, anywhere, all}) call.service.limits.count(limit);
     if (!home.count() && (fits || co_await has_signed_up(call, email, password)))
       co_return call.refuse("email_not_confirmed",
                             "This address isn't confirmed yet, or its account has another password");
