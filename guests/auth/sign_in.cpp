@@ -20,10 +20,13 @@ bool has_mail(const Call& call) {
 // Whether somebody has signed up from here with this password, whoever has the address: he hears that he has
 // to wait for his mail, also where it's another one's, for nobody shall learn that.
 Task<bool> has_signed_up(Call& call, std::string email, std::string password) {
-  const Rows found = co_await call.service.database.ask(
-      call.caller, "select from auth.sign_ups where email = $1 and place in ($2, '') and password = $3",
-      {email, place_of(call), co_await hash_sign_up(call, email, password)});
-  co_return found.count() > 0;
+  const Rows chosen = co_await call.service.database.ask(
+      call.caller, "select distinct password from auth.sign_ups where email = $1 and place in ($2, '')",
+      {email, place_of(call)});
+  const std::string hash = chosen.count() ? co_await hash_sign_up(call, email, password) : "";
+  for (size_t row = 0; row < chosen.count(); ++row)
+    if (same_secret(chosen.text(row), hash)) co_return true;
+  co_return false;
 }
 
 // Somebody signs up with an address that has to be proved first, and gets a mail unless there were too many.
