@@ -19,19 +19,20 @@ using namespace std::string_literals;
 
 // What is asked for can take any amount, and nobody else may notice. Nothing of it may stay in a file, as
 // questions hold passwords.
-void limit_ourselves([[maybe_unused]] std::uint64_t memory) {
+void limit_ourselves([[maybe_unused]] std::uint64_t memory, [[maybe_unused]] void (*give_up)()) {
   const auto limit = [](__rlimit_resource what, rlim_t most) {
     const rlimit both = {most, most};
     if (::setrlimit(what, &both) != 0) throw Error::system("cannot set a limit");
   };
-#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which take far more
-  limit(RLIMIT_DATA, memory);
-#endif
   limit(RLIMIT_FSIZE, 64 << 20);
   std::ofstream("/proc/self/oom_score_adj") << 1000;  // the system ends us first
   (void)::nice(5);                                    // and serves the application before us
   ::prctl(PR_SET_DUMPABLE, 0);
   std::set_new_handler([] { ::_exit(1); });
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which take far more
+  limit(RLIMIT_DATA, memory);
+  if (give_up) give_up();
+#endif
 }
 
 void answer(const Answers& answers, const Message& question) {
@@ -52,8 +53,7 @@ void answer(const Answers& answers, const Message& question) {
 
 int serve(const Answers& answers, std::uint64_t memory, void (*give_up)()) try {
   std::signal(SIGPIPE, SIG_IGN);
-  limit_ourselves(memory);
-  if (give_up) give_up();
+  limit_ourselves(memory, give_up);
   while (true) answer(answers, *receive(asker(), true));
 } catch (const std::exception&) {
   return Error::current().code() != "closed";
