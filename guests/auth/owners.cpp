@@ -130,7 +130,7 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
 Task<Question> question_before(Call& call, std::string token) {
   Database& database = call.service.database;
   const Rows open = co_await database.ask(
-      call.caller, call.caller,
+      call.caller,
       "select l.token_type, l.email, l.id, u.email, u.email_change, " UNPROVED
       " from auth.one_time_tokens l join auth.users u on u.id = l.user_id"
       " where l.token_hash = $1 and l.expires_at > now()"
@@ -141,7 +141,7 @@ Task<Question> question_before(Call& call, std::string token) {
     co_return Question{about_change(open.text(0, 3), open.text(0, 4)) + "Is that your account?",
                        "Yes, change its address", "No"};
   const Rows found = co_await database.ask(
-      call.caller, call.caller, find_passwords,
+      call.caller, find_passwords,
       {open.text(0) == "signup" ? open.text(0, 1) : "", place_of(call), open.text(0, 2)});
   if (found.count() > 1)
     co_return Question{"Somebody has signed up with your address, and chosen different passwords.", "",
