@@ -541,7 +541,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   );
   await open("Tables");
   await see(
-    "Signed-in users can read, add, edit and delete rows that “Users can read and change their own rows” allows. " +
+    "Signed-in users can read and change rows that “Users can read and change their own rows” allows. " +
       "Everyone can read all rows.",
   );
   await press("Change access…");

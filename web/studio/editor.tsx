@@ -174,14 +174,18 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
           keymap.of([
             ...keys,
             { key: "Tab", run: acceptCompletion },
-            indentWithTab, // Escape, then Tab leads to the next part of the page
+            indentWithTab,
             ...closeBracketsKeymap,
             ...defaultKeymap,
             ...searchKeymap,
             ...historyKeymap,
             ...completionKeymap,
           ]),
-          EditorView.contentAttributes.of({ "aria-label": label, tabindex: "0" }),
+          EditorView.contentAttributes.of({
+            "aria-label": label,
+            "aria-description": "Escape, then Tab leads to the next part of the page",
+            tabindex: "0",
+          }),
           lineNumbers(),
           highlightSpecialChars(),
           history(),

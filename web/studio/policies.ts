@@ -245,7 +245,8 @@ export function sentenceOf(place: Place, access: Access, policy: Policy) {
   const offer = offersFor(place).find((offer) => isOffered(offer, policy));
   if (offer && users.length === all.length && (offer.role !== "public" || visitors.length === all.length))
     return offer.sentence;
-  const say = (who: string, able: string[]) => (able.length ? [`${who} can ${listed(able)}`] : []);
+  const say = (who: string, able: string[]) =>
+    able.length ? [`${who} can ${able.length === 4 ? "read and change" : listed(able)}`] : [];
   const said = !isFor("anon", "authenticated")
     ? say(`Who has the role ${roles.join(" or ")}`, all)
     : String(users) === String(visitors)
