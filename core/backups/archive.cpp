@@ -47,7 +47,8 @@ class Tree {
  private:
   void add(const std::string& path, const struct stat& about) {
     const bool file = S_ISREG(about.st_mode);
-    if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
+    if (!file && !S_ISDIR(about.st_mode))
+      throw Error("Backups cannot contain links or special files: " + path);
     contents_.add_entry(path, file ? std::optional<std::uint64_t>(about.st_size) : std::nullopt);
     file ? add_file(path) : archive_.begin(path, about);
   }
@@ -56,7 +57,7 @@ class Tree {
     const Fd file = beneath::open_file(root_, path);
     struct stat about;
     if (fstat(file.get(), &about)) throw Error::system("cannot read " + path);
-    if (about.st_nlink != 1) throw Error("Backups cannot contain hard links");
+    if (about.st_nlink != 1) throw Error("Backups cannot contain hard links: " + path);
     const auto size = static_cast<std::uint64_t>(about.st_size);
     archive_.begin(path, about);
     FileSource source(file);
