@@ -128,6 +128,14 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
   await press("Discard");
 });
 
+test("the window's way to a project's Studio needs no other sign-in", async () => {
+  const [{ id }] = await projects();
+  const studio = await browser.newPage();
+  await studio.goto(`${await launchAddress()}&selection=studio:${id}`);
+  await studio.waitForURL(`${base}project/${id}`);
+  await studio.close();
+});
+
 test("the way to the allowed origins leads into their field, which no bar covers", async () => {
   await page.setViewportSize({ width: 800, height: 400 });
   await open("Connect");
