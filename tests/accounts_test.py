@@ -410,6 +410,7 @@ class Accounts(unittest.TestCase):
         # Also where her own sign-up gets no mail, because of others.
         guest, owner = ({"email": "own3@x.test", "password": password} for password in ("attack1", "secret1"))
         for place in 1, 2: ask("POST", "/recover", {"email": "own3@x.test"}, **at("192.0.2.%d" % place))
+        while self.strict.sql("select 1 from auth.promised_mails where email = 'own3@x.test' limit 1"): time.sleep(0.05)  # else he gets them, too
         statuses = [ask("POST", "/signup", body, **origin)[0] for body, origin in ((guest, at("192.0.2.3")), (owner, home))]
         self.assertEqual(statuses, [200, 429])
         self.assertIn("access_token", ask("GET", self.mail.next("own3@x.test")["link"].split("/auth/v1")[1], **home)[1])

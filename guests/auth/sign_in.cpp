@@ -66,6 +66,7 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
   Batch batch;
   if (!data || !accept_password(call, password) || !read_challenge(call, who.link.challenge) ||
       !has_mail(call)) {
+    if (!may_sign_up(call)) co_return;
     // He may still open a mail that was meant for another one.
     note_sign_up(batch, who.link);
     co_await call.service.database.run(std::move(batch.as(call.caller)));
