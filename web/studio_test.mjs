@@ -588,6 +588,12 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Everyone can see all files").check();
   await apply();
   await see("Users can see, upload and delete their own files. Everyone can see all files.");
+  await open("SQL");
+  await run(`create policy "Mine" on storage.objects using (owner_id = 'me')`, "Done");
+  await open("Files");
+  await press("Change access…");
+  await page.getByLabel("files that “Mine” allows (in other buckets, too)").uncheck();
+  await apply();
   assert.deepEqual([(await visit(file)).status, (await visit(file, "DELETE")).status], [200, 403]);
 });
 

@@ -7,6 +7,7 @@ import { name, run } from "./database";
 import {
   isOffered,
   isOpen,
+  isOwn,
   offersFor,
   ownerOf,
   policiesFor,
@@ -47,7 +48,8 @@ function AccessDialog({ place, access, onDone, onClose }: AccessDialogProps) {
       ...others.map((policy) => ({
         text:
           sentenceOf(place, access, policy) +
-          (policy.permissive === "RESTRICTIVE" ? " (limits the others)" : ""),
+          (policy.permissive === "RESTRICTIVE" ? " (limits the others)" : "") +
+          (isOwn(place, policy) ? "" : " (in other buckets, too)"),
         offer: undefined,
         policies: [policy],
       })),

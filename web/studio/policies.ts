@@ -215,6 +215,12 @@ const isElsewhere = ({ bucket }: Place, { qual, with_check }: Policy) =>
 export const policiesFor = (place: Place, { policies }: Access) =>
   policies.filter((policy) => !isElsewhere(place, policy));
 
+// Whether it's for this bucket alone, so that no other one misses it.
+export const isOwn = (place: Place, { qual, with_check }: Policy) =>
+  within(place).every((here) =>
+    [qual, with_check].every((text) => text === null || text === here || text.startsWith(`(${here} AND `)),
+  );
+
 // Whether the policy is the offered one, whatever it's called. Tables that refer to more than they did then need
 // more for new rows.
 export const isOffered = ({ deeds, role, condition, checks }: Offer, policy: Policy) =>
