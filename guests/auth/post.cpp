@@ -67,6 +67,8 @@ Task<bool> deliver(Service& service, Promised promised) {
   co_return why.empty() || was_refused(why);
 }
 
+std::string mark_of(const Service& service) { return to_hex(hmac_sha256(service.settings.secret, "sender")); }
+
 std::set<std::string> under_way;  // promises
 Signal news;
 bool has_news = false;
@@ -95,9 +97,9 @@ Task<> promise_link(Call& call, Link link, bool joins) {
   const Rows kept = co_await call.service.database.ask(
       call.caller,
       "insert into auth.promised_mails (type, email, data, code_challenge, code_challenge_method, place, page,"
-      " joins) values ($1, $2, $3, $4, $5, $6, $7, $8)",
+      " joins, sender) values ($1, $2, $3, $4, $5, $6, $7, $8, $9)",
       {link.type, link.email, link.data, link.challenge.text, link.challenge.method, place_of(call),
-       call.redirect(), joins});
+       call.redirect(), joins, mark_of(call.service)});
   if (kept.failed()) co_return call.refuse(kept);
   call.answer("{}");
   has_news = true;
@@ -108,7 +110,8 @@ Task<> keep_promises(Service& service) {
   for (bool starts = true;;) {
     has_news = false;
     Batch batch;
-    batch.add("delete from auth.promised_mails where promised_at < now() - interval '1 day'");
+    batch.add("delete from auth.promised_mails where promised_at < now() - interval '1 day' or sender <> $1",
+              {mark_of(service)});
     // Each is tried again after as long as it has waited.
     batch.add(
         "update auth.promised_mails set due_at = now() + greatest(now() - promised_at, interval '1 minute')"

@@ -197,6 +197,7 @@ create table if not exists auth.promised_mails (
   place text not null,    -- from where it was asked for
   page text not null,     -- to which it leads
   joins boolean not null, -- whether who has no account gets one
+  sender text,            -- the project that promised it: no copy of that sends it
   promised_at timestamptz not null default now(),
   due_at timestamptz not null default now()
 );
