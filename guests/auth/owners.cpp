@@ -169,7 +169,8 @@ void prove_person(Batch& batch, const std::string& account, const std::string& p
       "    identity_data = identity_data - 'data' || '{\"email_verified\":true}'"
       "    where user_id = $1 and provider = 'email')"
       " update auth.users u set updated_at = now(), email_confirmed_at = now(),"
-      "   encrypted_password = coalesce(nullif($2, ''), encrypted_password),"
+      "   encrypted_password = coalesce(nullif($2, ''), case when " BROUGHT
+      " is null then encrypted_password end),"
       "   raw_user_meta_data = (select case"
       "     when noted = '{}' or octet_length((brought || noted)::text) <= $4::int then brought || noted"
       "     else noted end from (select $3::jsonb as brought, " NOTED
