@@ -71,7 +71,7 @@ class FrontTest : public testing::Test {
   });
   std::vector<services::Route> routes_;
   http::Address front_;
-  Loops loops_{2};
+  Loops loops_{1};  // as in the proxy
   http::Server service_{loops_, answer};
   std::optional<http::Server> server_;
 };
