@@ -13,6 +13,7 @@
 
 #include "common/async/blocking.h"
 #include "common/desktop_protocol.h"
+#include "common/failures.h"
 #include "common/text.h"
 #include "common/utf8.h"
 #include "core/supervision/failures.h"
@@ -68,9 +69,10 @@ std::optional<Error> reason_of_end(std::string_view line, const std::filesystem:
   if (line.starts_with(own_mark)) return failure_category(line);
   const auto said = database_said(line);
   if (!said || !said->ends()) return std::nullopt;
-  auto failure = system_failure(line.substr(line.rfind(": ") + 2));
-  if (failure && failure->code() == "disk_full" && !is_full(directory)) return std::nullopt;
-  return failure;
+  if (said->message.ends_with(": Permission denied")) return named_error("files_closed");
+  if (said->message.ends_with(": No space left on device") && is_full(directory))
+    return named_error("disk_full");
+  return std::nullopt;
 }
 
 // What earlier lines have to do with later ones.

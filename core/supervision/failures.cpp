@@ -53,12 +53,6 @@ std::optional<Error> failure_category(std::string_view line) {
   return std::nullopt;
 }
 
-std::optional<Error> system_failure(std::string_view reason) {
-  for (const auto& [part, failure] : causes)
-    if (reason == part) return named_error(failure);
-  return std::nullopt;
-}
-
 bool names_cause(const Error& failure) {
   return failure.code() != service_ended && failure.code() != database_failed;
 }

@@ -15,9 +15,6 @@ inline constexpr const char* database_failed = "database_failed";
 // failure. It quotes no more of the line than a service's name and exit code.
 std::optional<Error> failure_category(std::string_view line);
 
-// The same for a reason that the system gave, such as "Permission denied", and nothing else.
-std::optional<Error> system_failure(std::string_view reason);
-
 // Whether that says what went wrong, and not just that a service ended of it.
 bool names_cause(const Error& failure);
 

@@ -119,7 +119,8 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {"read -r line; echo 'compute[hello]: Permission denied' >&2; echo 'no mail to Permission denied' >&2; "
        "echo 'postgres: 1 LOG:  no file x: Permission denied' >&2; "
        "echo 'postgres: 1 FATAL:  no role \"x: Permission denied\"' >&2; "
-       "echo 'postgres: 1 FATAL:  no file x: No space left on device' >&2; exit 1",
+       "echo 'postgres: 1 FATAL:  no file x: No space left on device' >&2; "
+       "echo 'postgres: 1 FATAL:  no file x: Address already in use' >&2; exit 1",
        "Runtime exited before it was ready ("},
       {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
       {"read -r line; head -c 20000 /dev/zero | tr '\\0' x >&3; sleep 9",
