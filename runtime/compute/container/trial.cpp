@@ -47,7 +47,7 @@ std::optional<std::string> container_obstacle(const std::filesystem::path& kivo_
     constexpr std::string_view name = "kivo-wasm: ";
     if (reason.starts_with(name)) reason.erase(0, name.size());
     return reason.empty() ? "a trial failed" : reason;
-  } catch (const Error& error) {
+  } catch (const std::exception& error) {
     return error.what();
   }
 }
