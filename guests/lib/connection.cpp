@@ -6,17 +6,18 @@
 namespace kivo::guests {
 namespace {
 
-// Ends what outlives a transaction that is undone: locks, and the numbers that random() gives after
-// somebody's setseed(), which would tell him the codes that others get.
-constexpr char undoing[] =
+// Ends what outlives a transaction, also one that is undone: locks, and the numbers that random() gives after
+// somebody's setseed(), which would tell him the codes that others get. Our own server does it by itself.
+constexpr char ending[] =
     "select pg_catalog.pg_advisory_unlock_all(), pg_catalog.setseed(pg_catalog.float8div("
     "pg_catalog.float8(pg_catalog.uuid_hash_extended(pg_catalog.gen_random_uuid(), 0)), 9.3e18))";
 
 // What makes a session as new. What we have prepared stays. The time limit goes first, as somebody may have
 // left one under which nothing succeeds.
 std::string renewal(const std::string& channel) {
-  return "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;" +
-         std::string(undoing) + "; unlisten *" + (channel.empty() ? "" : "; listen " + quoted_name(channel));
+  return "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;"
+         "unlisten *" +
+         (channel.empty() ? "" : "; listen " + quoted_name(channel));
 }
 
 // Of the texts of what is prepared. The database keeps some twenty times as much for them.
@@ -32,13 +33,13 @@ Login for_many(Login login) {
 
 }  // namespace
 
-Connection::Exchange::Exchange(const Batch& batch, bool undone, bool first, bool last)
+Connection::Exchange::Exchange(const Batch& batch, size_t undoing, bool first, bool last)
     : batch(batch),
-      undone(undone),
+      undoing(undoing),
       first(first),
       last(last),
-      begin((first ? 0 : 2) + undone + !batch.settings_.empty()),
-      results(begin + batch.statements_.size() + (undone && last ? 2 : 0)) {}
+      begin((first ? 0 : undoing) + !!undoing + !batch.settings_.empty()),
+      results(begin + batch.statements_.size() + (last ? undoing : 0)) {}
 
 Connection::Connection(const Database::Options& options)
     : session_(for_many(options.login)),
@@ -49,6 +50,10 @@ Connection::Connection(const Database::Options& options)
 Task<bool> Connection::open() {
   lost_ = !co_await session_.open();
   if (lost_) co_return false;
+  if (!session_.serves_many()) {
+    renewal_ += std::string(";") + ending;
+    undoing_ = 2;
+  }
   start(listen(shared_from_this()));
   std::string messages;
   say(renewal_, messages);
@@ -81,15 +86,15 @@ void Connection::lose() {
 // Asking ------------------------------------------------------------------------------------
 
 Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool again) {
-  Exchange exchange(batch, batch.read_only_ && part == Part::whole);
+  Exchange exchange(batch, batch.read_only_ && part == Part::whole ? undoing_ : 0);
   std::string messages;
   write(exchange, messages);
-  if (part != Part::beginning && !exchange.undone) say(renewal_, messages);
+  if (part != Part::beginning && !exchange.undoing) say(renewal_, messages);
   bool wanted = true;
   const bool sent = !lost_ && co_await session_.send(messages);
   messages = std::string();  // it may be large, and the answer late
   if (sent) wanted = co_await wait_for(exchange, batch.presence_.get());
-  const bool open = exchange.undone && exchange.reader.failed();
+  const bool open = exchange.undoing && exchange.reader.failed();
   if ((open || !wanted) && part != Part::beginning) co_await renew(open);
   if (is_outdated(exchange)) {
     forget();
@@ -103,7 +108,7 @@ Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, con
   std::deque<Exchange> exchanges;
   std::string messages;
   for (const Batch& batch : batches)
-    write(exchanges.emplace_back(batch, true, exchanges.empty(), &batch == &batches.back()), messages);
+    write(exchanges.emplace_back(batch, undoing_, exchanges.empty(), &batch == &batches.back()), messages);
   std::vector<Rows> rows;
   if (batches.empty()) co_return rows;
   bool wanted = true;
@@ -193,12 +198,12 @@ void Connection::write(Exchange& exchange, std::string& messages) {
 
   const int newest = last_;
   const Batch& batch = exchange.batch;
-  static const Batch around = std::move(Batch().add("begin").add("rollback").add(undoing));
+  static const Batch around = std::move(Batch().add("begin").add("rollback").add(ending));
   const auto undo = [&] {
-    for (const int i : {1, 2}) write(around.statements_[i], exchange, out);
+    for (size_t i = 1; i <= undoing_; ++i) write(around.statements_[i], exchange, out);
   };
   if (!exchange.first) undo();
-  if (exchange.undone) write(around.statements_[0], exchange, out);
+  if (exchange.undoing) write(around.statements_[0], exchange, out);
   if (!batch.settings_.empty()) {
     std::string sql = "select ";
     for (size_t i = 0; i < batch.settings_.size(); i += 2)
@@ -209,7 +214,7 @@ void Connection::write(Exchange& exchange, std::string& messages) {
   }
   for (const Batch::Statement& statement : batch.statements_)
     exchange.knew |= write(statement, exchange, out, batch.plan_anew_) <= newest;
-  if (exchange.undone && exchange.last) undo();
+  if (exchange.undoing && exchange.last) undo();
   out.begin('S');
   out.end();
   messages = std::move(out.text);

@@ -36,9 +36,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // What the server does together: a batch, with what stands around it. Where it fails, the server goes on
   // with the next.
   struct Exchange {
-    Exchange(const Batch& batch, bool undone, bool first = true, bool last = true);
+    Exchange(const Batch& batch, size_t undoing, bool first = true, bool last = true);
     const Batch& batch;
-    const bool undone;       // by a rollback, which takes nearly everything away that it could have left,
+    const size_t undoing;    // statements that take away all that it could have left; 0: it stays,
     const bool first, last;  // and which the next one begins with, if there is one
     const size_t begin;      // of the batch's own results
     std::vector<Rows> results;
@@ -64,7 +64,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Session session_;
   const Time limit_;
-  const std::string renewal_;
+  std::string renewal_;
+  size_t undoing_ = 1;  // statements
   const std::function<void()> notified_;
   struct Prepared {
     int number = 0, runs = 0;

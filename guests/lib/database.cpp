@@ -298,7 +298,8 @@ Transaction::~Transaction() {
 // Migrations --------------------------------------------------------------------------------
 
 Task<int> migrate(Login login, std::string_view script) {
-  login.settings.push_back({"default_transaction_read_only", "off"});
+  for (const char* limit : {"statement_timeout", "lock_timeout", "default_transaction_read_only"})
+    login.settings.push_back({limit, "0"});
   Session session(login);
   if (!co_await session.open()) {
     std::fprintf(stderr, "the database can't be reached: %s\n", session.failure().c_str());
@@ -309,8 +310,7 @@ Task<int> migrate(Login login, std::string_view script) {
   // event trigger tells REST.
   const Rows rows = co_await session.run(
       "set local search_path = pg_catalog;"
-      "select set_config(name, '0', true) from pg_settings where name in"
-      " ('statement_timeout', 'lock_timeout', 'transaction_timeout');"
+      "select set_config(name, '0', true) from pg_settings where name = 'transaction_timeout';"
       "select pg_advisory_xact_lock(7238105);" +
       std::string(script) + "; notify pgrst, 'reload schema'");
   if (!rows.failed()) co_return 0;

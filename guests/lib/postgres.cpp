@@ -8,6 +8,8 @@
 namespace kivo::guests {
 namespace {
 
+using namespace std::string_view_literals;
+
 constexpr std::uint32_t largest_message = 128 << 20, large_message = 1 << 20;
 
 std::uint32_t number_at(std::string_view bytes, size_t at, int size) {
@@ -288,6 +290,7 @@ Task<bool> Session::sign_in() {
       co_return fail(refused.message);
     }
     if (message.kind == 'K') key_ = message.body;
+    if (message.kind == 'S') serves_many_ |= message.body == "kivo.serves_many\0on\0"sv;
     if (message.kind != 'R') continue;
     const std::uint32_t wish = message.body.size() < 4 ? UINT32_MAX : number_at(message.body, 0, 4);
     if (wish == 0) continue;

@@ -93,6 +93,7 @@ class Session {
 
   Task<bool> open();
   const std::string& failure() const { return failure_; }  // why it didn't open, or ended
+  bool serves_many() const { return serves_many_; }        // as the server has understood
   static constexpr char too_large[] = "the database's answer is too large";
 
   // Runs SQL as it stands, several statements too: for what comes from our own source only. Gives the rows of
@@ -123,6 +124,7 @@ class Session {
   Stream stream_;
   std::string failure_;
   std::string key_;  // by which the server knows the session
+  bool serves_many_ = false;
   size_t last_ = 0;
   std::string large_;  // message
 };

@@ -1,8 +1,7 @@
 
 /*
  * What other systems' C libraries know of languages, this one doesn't: a text's order under any name but "C"
- * would be that of its bytes. So ICU stands in for them, and the server itself for "C.UTF-8". The collations
- * and databases that were made before it was so keep their order.
+ * would be that of its bytes. So ICU stands in for them, and the server itself for "C.UTF-8".
  *
  * Gives the provider for two names of the C library's, and its own name for them, or null.
  */

@@ -12,7 +12,7 @@ before '{"enable_seqscan", ', <<'C';
 		{"kivo.serves_many", PGC_BACKEND, UNGROUPED,
 			gettext_noop("Keeps what SQL prepares apart from what the client does."),
 			NULL,
-			GUC_NO_SHOW_ALL | GUC_NO_RESET_ALL | GUC_NOT_IN_SAMPLE | GUC_DISALLOW_IN_FILE
+			GUC_REPORT | GUC_NO_SHOW_ALL | GUC_NO_RESET_ALL | GUC_NOT_IN_SAMPLE | GUC_DISALLOW_IN_FILE
 		},
 		&serves_many,
 		false,
@@ -42,6 +42,25 @@ after 'record = find_option(', <<'C';
 		!*((struct config_string *) record)->variable)
 		record = NULL;
 C
+
+# Locks end with a transaction. So do the numbers that random() goes on with: who knows some, or has chosen a seed, could
+# tell the codes that others get.
+in 'src/backend/storage/lmgr/proc.c', 'ProcReleaseLocks';
+replace 'LockReleaseAll(USER_LOCKMETHOD, false)' => 'LockReleaseAll(USER_LOCKMETHOD, serves_many)';
+in 'src/backend/utils/adt/pseudorandomfuncs.c';
+after '#include "miscadmin.h"', "#include \"storage/proc.h\"\n";
+in 'src/backend/utils/adt/pseudorandomfuncs.c', 'initialize_prng';
+before 'if (unlikely(!prng_seed_set))', <<'C';
+	static LocalTransactionId seeded_in;
+
+	if (serves_many && seeded_in != MyProc->vxid.lxid)
+	{
+		seeded_in = MyProc->vxid.lxid;
+		prng_seed_set = false;
+	}
+C
+in 'src/backend/utils/adt/pseudorandomfuncs.c', 'setseed';
+before 'pg_prng_fseed(&prng_state, seed);', "\tinitialize_prng();\n";
 
 # What one of them prepares ends with his transaction, and none gets at what the client has prepared: he would write
 # what others run.
