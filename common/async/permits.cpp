@@ -25,7 +25,8 @@ struct Permits::State : std::enable_shared_from_this<State> {
   // For how long targets and clients have had places, as long as somebody waits. Who comes later begins with
   // what whoever got the last place had: else those before him would wait until he has had as much.
   std::map<std::string, Clock::duration> used GUARDED_BY(mutex);
-  std::map<std::string, Clock::duration> last GUARDED_BY(mutex);  // among all targets, and the clients of each
+  std::map<std::string, Clock::duration> last
+      GUARDED_BY(mutex);  // among all targets, and the clients of each
   int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0, least_of_one GUARDED_BY(mutex) = 0;
   std::map<std::string, int> held GUARDED_BY(mutex);  // by target
 
