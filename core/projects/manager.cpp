@@ -76,7 +76,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
     else
       co_await manager->recover(project);
   co_await manager->collect_retired();
-  std::vector<fs::path> leftovers;
+  std::vector<fs::path> leftovers = {data / "cache" / "compute-files"};  // where secrets lay once
   co_await blocking([&] {
     drop_unread_for_a_month(data / "cache");
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
