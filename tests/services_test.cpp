@@ -297,6 +297,13 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
   expect({{{"GET", films, "", anon_key}, "200 []"}});
 }
 
+// As a dump of another server's roles does. At its next start the database has the old one again.
+TEST_F(Services, RestSaysThatSqlHasChangedItsPassword) {
+  EXPECT_EQ(sql(database, "alter role authenticator password 'another'"), "");
+  EXPECT_THAT(ask({"GET", "/rest/v1/"}),
+              AllOf(StartsWith("503 "), HasSubstr("refuses the password of authenticator")));
+}
+
 // A project grows, and a page of it stays as quick.
 TEST_F(Services, RestReadsWhatAPageTakesAndNotWholeTables) {
   EXPECT_EQ(sql(database, R"(
