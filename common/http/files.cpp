@@ -105,8 +105,7 @@ std::string_view media_type(std::string_view name) {
   return "application/octet-stream";
 }
 
-Task<Response> serve_file(const Request& request, std::filesystem::path root, std::string_view path,
-                          std::string_view cache_control) {
+Task<Response> serve_file(const Request& request, std::filesystem::path root, std::string_view path) {
   if (request.method != "GET" && request.method != "HEAD") {
     Response response = reply(405);
     response.headers.add("allow", "GET,HEAD");
@@ -127,7 +126,7 @@ Task<Response> serve_file(const Request& request, std::filesystem::path root, st
                 static_cast<unsigned long long>(status.st_mtim.tv_sec),
                 static_cast<unsigned long>(status.st_mtim.tv_nsec));
   response.headers.add("etag", tag.data());
-  response.headers.add("cache-control", cache_control);
+  response.headers.add("cache-control", "no-cache");
   if (request.headers.has_token("if-none-match", tag.data()) || request.headers.get("if-none-match") == "*") {
     response.status = 304;
     co_return response;

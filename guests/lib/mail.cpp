@@ -134,7 +134,8 @@ std::string write_mail(const MailServer& server, const Mail& mail) {
          "--\r\n";
 }
 
-Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit) {
+Task<std::string> send_mail(const MailServer& server, Mail mail) {
+  constexpr Time limit = 20 * second;
   if (!is_mail_address(mail.to) || !is_mail_address(server.sender)) co_return "not a mail address";
   const Time until = now() + limit;
   Stream stream = co_await connect(server.host, server.port, limit);

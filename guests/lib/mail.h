@@ -21,7 +21,7 @@ struct Mail {
 
 // Returns "", or why it wasn't sent. A server that offers no encryption gets no password, unless it runs on
 // this machine. There it may have any certificate, too.
-Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit = 20 * second);
+Task<std::string> send_mail(const MailServer& server, Mail mail);
 
 // Whether that is the server's last word about the mail: else it may take it later.
 bool was_refused(std::string_view why);

@@ -5,9 +5,8 @@
 
 namespace kivo::moves {
 
-std::string is_application(std::string_view schema) {
-  const std::string name(schema);
-  return "(" + name + " NOT IN (" + std::string(platform_schemas) + ") AND " + name + " !~ '^pg_')";
+std::string is_application() {
+  return "(n.nspname NOT IN (" + std::string(platform_schemas) + ") AND n.nspname !~ '^pg_')";
 }
 
 std::string in_schemas(const std::string& condition, const std::string& query) {

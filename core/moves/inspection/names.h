@@ -13,8 +13,8 @@ inline constexpr std::string_view platform_schemas =
     "'voveraze_migrations','extensions','vault','net','cron','graphql','graphql_public','pgsodium',"
     "'pgsodium_masks','pgbouncer','_analytics'";
 
-// A condition for SQL on an expression that gives a schema's name.
-std::string is_application(std::string_view schema = "n.nspname");
+// A condition for SQL on the rows of pg_namespace "n".
+std::string is_application();
 
 // A query over `schemas`: the rows of pg_namespace "n" for which the condition holds.
 std::string in_schemas(const std::string& condition, const std::string& query);
