@@ -754,9 +754,14 @@ class Accounts(unittest.TestCase):
         with concurrent.futures.ThreadPoolExecutor(1) as beside:
             late = beside.submit(come, "&code_challenge=" + "k" * 43)
             while project.sql("select 1 from pg_stat_activity where wait_event = 'PgSleep'") == "": time.sleep(0.02)
-            self.assertEqual(ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]}, **at(9))[0], 200)
+            key = ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]}, **at(9))[1]["access_token"]
             exchange = {"auth_code": late.result().split("code=")[1], "code_verifier": "k" * 43}
         self.assertEqual(project.error("POST", "/token?grant_type=pkce", exchange)[1], "flow_state_not_found")
+        # That account has no provider any more. Its next address is as little proved.
+        for change in {"password": "attack1"}, {"email": "amy@x.test"}: self.assertEqual(ask("PUT", "/user", change, key, **at(9))[0], 200)
+        link = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "amy@x.test"}, service)[1]["action_link"].split("/auth/v1")[1]
+        self.assertIn("access_token", shown(ask("GET", link, **at(8))[1]))
+        self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "amy@x.test", "password": "attack1"}, **at(9))[0], 400)
         # Where the project's own tables keep somebody, nobody learns how they are called. What they refuse isn't an address.
         project.sql("create table profiles (id uuid references auth.users, name text unique); create function note() returns trigger language plpgsql"
                     " security definer set search_path = public as $$ begin insert into profiles values (new.id, new.raw_user_meta_data ->> 'name');"

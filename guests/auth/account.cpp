@@ -64,9 +64,14 @@ Batch new_address(const Call& call, const std::string& email) {
       {call.account.id, at_once});
   if (at_once) {
     batch.add(
-        "update auth.identities set identity_data = identity_data || '{\"unproved\":true}' || case provider"
-        "   when 'email' then jsonb_build_object('email', $2::text, 'email_verified', false) else '{}' end"
-        " where user_id = $1",
+        "update auth.identities set identity_data = identity_data || '{\"unproved\":true}' where user_id = $1",
+        {call.account.id});
+    // Who has come by a provider may have no other identity, or none any more.
+    batch.add(
+        "insert into auth.identities as i (user_id, provider, provider_id, identity_data) select id, 'email', id::text,"
+        "   jsonb_build_object('sub', id, 'email', $2::text, 'email_verified', false, 'unproved', true)"
+        "   from auth.users where id = $1"
+        " on conflict (provider_id, provider) do update set identity_data = i.identity_data || excluded.identity_data",
         {call.account.id, email});
     free_address(batch, email, call.account.id);
     batch.add("update auth.users set email = $2, email_change = '', updated_at = now() where id = $1",
