@@ -395,7 +395,7 @@ class Accounts(unittest.TestCase):
     def test_strangers_are_out_when_the_owner_comes(self):
         def at(place): return {"headers": {"X-Forwarded-For": place}}
         home, elsewhere = at("198.51.100.1"), at("192.0.2.1")
-        # Both have signed up. She can't tell their mails apart, and has her password whichever she opens.
+        # Both have signed up. She can't tell their mails apart, and nobody asks her.
         ask = self.strict.ask
         def passwords_after(who, opened, place):
             people = [({"email": who, "password": password}, place) for password, place in (("secret1", home), ("attack1", elsewhere))]
@@ -405,16 +405,17 @@ class Accounts(unittest.TestCase):
                 mails.append(self.mail.next(who)["link"].split("/auth/v1")[1])
             self.assertIn("access_token", ask("GET", mails[opened], **place)[1])
             return [ask("POST", "/token?grant_type=password", body, **origin)[0] for body, origin in people]
-        for opened in 0, 1: self.assertEqual(passwords_after("own%d@x.test" % opened, opened, home), [200, 400])
+        for number, (opened, place, expected) in enumerate(((0, home, [200, 400]), (1, home, [400, 400]), (0, elsewhere, [400, 400]))):
+            self.assertEqual(passwords_after("own-%d@x.test" % number, opened, place), expected)
 
-        # Also where her own sign-up gets no mail, because of others.
+        # Nor where her own sign-up gets no mail, because of others.
         guest, owner = ({"email": "own3@x.test", "password": password} for password in ("attack1", "secret1"))
         for place in 1, 2: ask("POST", "/recover", {"email": "own3@x.test"}, **at("192.0.2.%d" % place))
         while self.strict.sql("select 1 from auth.promised_mails where email = 'own3@x.test' limit 1"): time.sleep(0.05)  # else he gets them, too
         statuses = [ask("POST", "/signup", body, **origin)[0] for body, origin in ((guest, at("192.0.2.3")), (owner, home))]
         self.assertEqual(statuses, [200, 429])
         self.assertIn("access_token", ask("GET", self.mail.next("own3@x.test")["link"].split("/auth/v1")[1], **home)[1])
-        self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 200])
+        self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 400])
 
         # Where addresses are trusted, the stranger has come in already, and she says whether that was her.
         ask = self.open.ask
@@ -707,6 +708,20 @@ class Accounts(unittest.TestCase):
                 self.assertEqual(re.findall("name=own value=(\\w+)", page), offered.split())
                 self.assertIn("#access_token=", ask("GET", links[opened] + "&opened=true" + said, **at(place))[1])
                 self.assertEqual([ask("POST", "/token?grant_type=password", person, **at(9))[0] for person, _ in people], expected)
+        # She has signed up through the project's own server or at home, and is now where a stranger has signed up.
+        people = [{"email": "server@x.test", "password": password} for password in ("secret1", "attack1")]
+        for person, origin in zip(people, ({}, at(2))): self.assertEqual(ask("POST", "/signup", person, **origin)[0], 200)
+        page = ask("GET", self.mail.next("server@x.test")["link"].split("/auth/v1")[1], **at(2, Accept="text/html"))[1]
+        self.assertEqual(re.findall("name=own value=(\\w+)", page), ["false"])
+        for typed in 0, 1:
+            people = [{"email": "typed%d@x.test" % typed, "password": password} for password in ("secret1", "attack1")]
+            codes = []
+            for person, place in zip(people, (1, 2)):
+                self.assertEqual(ask("POST", "/signup", person, **at(place))[0], 200)
+                codes.append(self.mail.next(person["email"])["code"])
+            code = {"type": "signup", "email": person["email"], "token": codes[typed]}
+            self.assertEqual(ask("POST", "/verify", code, **at(2))[0], 200)
+            self.assertEqual([ask("POST", "/token?grant_type=password", person, **at(9))[0] for person in people], [400, 400])
         # A link that was sent again is nobody's own.
         for given, expected in (("secret1", "secret1"), [200, 200]), (("secret1", "attack1", "attack1"), [400, 400, 400]):
             people = [{"email": "again%d@x.test" % len(given), "password": password} for password in given]

@@ -24,17 +24,19 @@ namespace {
 
 // The passwords that were chosen for the address $1 by who may be somebody at the place $2: those that came
 // from there, or else all. That of his own mail's sign-up, $3, comes first. What the project has sent comes
-// from everywhere. Where the address is proved, or the project has chosen a password itself, there are none.
-// The third value says whether it may be taken for his if nobody has asked him: he wanted no other mail
-// there.
+// from everywhere, and what programs of this machine have that name no client, at $4, may. Where the address
+// is proved, or the project has chosen a password itself, there are none. The third value says whether it may
+// be taken for his if nobody has asked him: he wanted no other mail there. The fifth, whether others have
+// come from elsewhere with other passwords.
 constexpr char find_passwords[] =
     "with all_of_them as (select *, place in ($2, '') as here from auth.sign_ups where email = $1"
     "    and not exists(select from auth.users where " ADDRESS("email") " = $1"
     "      and (encrypted_password is not null or email_confirmed_at is not null)))"
     " select password, (array_agg(data order by seen_at desc))[1], bool_or(here and not exists(select"
     "     from auth.one_time_tokens where email = $1 and place = $2 and token_type in ('magiclink', 'recovery'))),"
-    "   bool_or(id::text = $3)"
-    " from all_of_them where here or not exists(select from all_of_them where here)"
+    "   bool_or(id::text = $3),"
+    "   (select count(distinct password) > 1 from all_of_them where place <> '')"
+    " from all_of_them where here or place = $4 or not exists(select from all_of_them where here)"
     " group by password order by 4 desc limit 2";
 
 // Who has agreed to a new address stands in email_change_confirm_status: 1 the old one's owner, or he
@@ -100,9 +102,11 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
   }
   std::string password, data = link.type != "signup" && link.place == here ? link.data : "{}";
   if (link.type == "signup") {
-    const Rows found = co_await change.ask(find_passwords, {link.email, here, link.id});
-    const bool from_here = found.text(0, 2) == "t", named = from_here && found.text(0, 3) == "t";
-    if ((found.count() == 1 || named) && (own == "true" || (own.empty() && from_here)))
+    const Rows found =
+        co_await change.ask(find_passwords, {link.email, here, link.id, place_of(call.service, "127.0.0.1")});
+    const bool from_here = found.text(0, 2) == "t", named = found.text(0, 3) == "t",
+               several = found.text(0, 4) == "t";
+    if (own.empty() ? from_here && (named || !several) : own == "true" && found.count() == 1)
       password = found.text(0), data = found.text(0, 1);
   }
   Batch batch;
@@ -140,13 +144,18 @@ Task<Question> question_before(Call& call, std::string token) {
   if (open.text(0) == "email_change")
     co_return Question{about_change(open.text(0, 3), open.text(0, 4)) + "Is that your account?",
                        "Yes, change its address", "No"};
-  const Rows found = co_await database.ask(
-      call.caller, find_passwords,
-      {open.text(0) == "signup" ? open.text(0, 1) : "", place_of(call), open.text(0, 2)});
+  const Rows found = co_await database.ask(call.caller, find_passwords,
+                                           {open.text(0) == "signup" ? open.text(0, 1) : "", place_of(call),
+                                            open.text(0, 2), place_of(call.service, "127.0.0.1")});
   if (found.count() > 1)
     co_return Question{"Somebody has signed up with your address, and chosen different passwords.", "",
                        "Go on, and choose a new one"};
   if (found.text(0).empty() && open.text(0, 5) != "t") co_return Question();
+  if (found.text(0, 4) == "t")
+    co_return Question{
+        "Several people have signed up with your address. Did you do so here, in the network where "
+        "you are now?",
+        "Yes, here", "No, or I'm not sure"};
   co_return Question{"Somebody has signed up with your address, and chosen a password. Was that you?",
                      "Yes, that was me", "No"};
 }

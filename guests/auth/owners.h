@@ -14,7 +14,7 @@
 // - For an address to become another account's, he's asked whether that is his. But who has asked for an
 //   account of his own with the address, from here, comes into that one.
 //
-// Apps that take a code ask nobody. There a password counts if it's the only one that came from here, and
+// Apps that take a code ask nobody. There a password counts if it's the only one, and came from here, and
 // accounts that are unproved or shall get another address let in only where they have been used. Who chooses
 // a new password wants no old one.
 //

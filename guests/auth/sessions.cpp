@@ -98,9 +98,10 @@ Task<std::optional<Tokens>> begin(Call& call, Transaction& change, std::string a
 
 }  // namespace
 
-std::string place_of(const Call& call) {
-  return to_hex(hmac_sha256(call.service.settings.secret, "place " + call.request.client()));
+std::string place_of(const Service& service, const std::string& client) {
+  return to_hex(hmac_sha256(service.settings.secret, "place " + client));
 }
+std::string place_of(const Call& call) { return place_of(call.service, call.request.client()); }
 
 Task<bool> was_here(Call& call, std::string emails) {
   const Rows found = co_await call.service.database.ask(

@@ -32,6 +32,7 @@ void end_others(Batch& batch, const Account& account);
 Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bool proved);
 
 // The mark by which auth.known_places remembers where somebody was signed in.
+std::string place_of(const Service& service, const std::string& client);
 std::string place_of(const Call& call);
 
 // Whether somebody with one of these addresses, which have blanks between them, was signed in here before.
