@@ -610,6 +610,18 @@ class Accounts(unittest.TestCase):
                                                   headers={"X-Forwarded-For": "192.0.2.60"})[0], range(120)))
         self.assertEqual((tries.count(400) < 110, tries[-1]), (True, 429))
 
+        # Nor by requests that have to wait for each other in the database.
+        tokens = ask("POST", "/token?grant_type=password", person, headers={"X-Forwarded-For": "198.51.100.1"})[1]
+        with concurrent.futures.ThreadPoolExecutor(21) as people:
+            held = people.submit(self.open.sql, "begin; select 1 from auth.sessions for update; do $$ begin for i in 1..1000 loop"
+                                 " exit when exists(select from pg_class where relname = 'seen'); perform pg_sleep(0.05); end loop; end $$; commit")
+            while self.open.sql("select 1 from pg_stat_activity where wait_event = 'PgSleep'") == "": time.sleep(0.05)
+            for _ in range(20):
+                people.submit(ask, "POST", "/token?grant_type=refresh_token", {"refresh_token": tokens["refresh_token"]}, headers={"X-Forwarded-For": "192.0.2.70"})
+            while int(self.open.sql("select count(*) from pg_locks where not granted")) < 6: time.sleep(0.05)
+            self.assertEqual((ask("GET", "/user", key=tokens["access_token"])[0], held.done()), (200, False))
+            self.open.sql("create table seen ()")
+
         # Nor from his mails.
         ask = self.strict.ask
         ask("POST", "/admin/users", {**person, "email_confirm": True}, service)
