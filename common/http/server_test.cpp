@@ -11,6 +11,7 @@
 #include <atomic>
 #include <fstream>
 #include <future>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -405,6 +406,9 @@ TEST(Listener, WaitsForAPortThatAConnectionHas) {
   const Listener peer({"127.0.0.1", 0});
   const auto connect = [&] {
     Fd client(::socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in own = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    do own.sin_port = htons(10'000 + std::random_device()() % 20'000);  // which others aren't lent meanwhile
+    while (::bind(client.get(), reinterpret_cast<sockaddr*>(&own), sizeof own) != 0);
     const auto endpoint = to_endpoint(peer.address());
     EXPECT_EQ(::connect(client.get(), endpoint.data(), endpoint.size()), 0);
     return client;
