@@ -14,6 +14,10 @@ namespace {
 constexpr char messages[] = "messages";  // and its partitions, in schema realtime
 constexpr size_t few = 100;              // entries of postgres_changes, of one address
 
+bool wants(const Member& member, const Change& change) {
+  return std::ranges::any_of(member.wishes, [&](const Wish& wish) { return realtime::wants(wish, change); });
+}
+
 size_t size_of(const Change& change) { return sizeof change + size_of(change.row) + size_of(change.old); }
 
 }  // namespace
@@ -35,32 +39,23 @@ void Follower::pass_on(const Change& change) const {
                                {"payload", json::Source(payload.empty() ? "{}" : payload)}}));
 }
 
-std::vector<MemberPtr> Follower::listeners(const Change& change) const {
-  std::vector<MemberPtr> members;
-  hub_.each([&](const MemberPtr& member) {
-    if (std::ranges::any_of(member->wishes, [&](const Wish& wish) { return wants(wish, change); }))
-      members.push_back(member);
-  });
-  return members;
-}
-
 Task<> Follower::deliver(Change next) {
   if (next.table->schema == "realtime" && next.table->name.starts_with(messages)) {
     pass_on(next);
     co_return;
   }
   const auto change = std::make_shared<const Change>(std::move(next));
-  std::vector<MemberPtr> members = listeners(*change);
-  std::map<std::string, size_t> entries;  // by address
-  hub_.each([&](const MemberPtr& member) {
-    if (!member->wishes.empty()) entries[member->owner.address] += member->wishes.size();
-  });
+  std::unordered_map<std::string_view, size_t> entries;  // by address
+  for (const MemberPtr& member : hub_.listeners()) entries[member->owner.address] += member->wishes.size();
+  std::set<std::string> crowds;
   for (const auto& [address, count] : entries) {
-    const bool crowd = count > few && entries.size() > 1;
-    if (!crowd && !crowds_.contains(address)) continue;
-    std::erase_if(members, [&](const MemberPtr& member) { return member->owner.address == address; });
-    tell_crowd(address, change);
+    const std::string name(address);
+    if ((count > few && entries.size() > 1) || crowds_.contains(name)) crowds.insert(name);
   }
+  std::vector<MemberPtr> members;
+  for (const MemberPtr& member : hub_.listeners())
+    if (wants(*member, *change) && !crowds.contains(member->owner.address)) members.push_back(member);
+  for (const std::string& address : crowds) tell_crowd(address, change);
   co_await tell(*change, std::move(members), "");
 }
 
@@ -68,7 +63,7 @@ Task<> Follower::tell(const Change& change, std::vector<MemberPtr> members, std:
   if (members.empty()) co_return;
   const auto known = co_await tables_.learn(change, members);
   if (!known) co_return;
-  const std::string lane = address.empty() ? std::to_string(change.table->id) : address;
+  const Owner lane{address, std::to_string(change.table->id)};
   co_await pace_.turn(lane);
   Telling telling(change, *known, members, address);
   co_await telling.run(members_);
@@ -95,8 +90,9 @@ Task<> Follower::work(std::string address) {
     const auto change = std::move(crowd.changes.front());
     crowd.changes.pop_front();
     crowd.size -= size_of(*change);
-    std::vector<MemberPtr> members = listeners(*change);
-    std::erase_if(members, [&](const MemberPtr& member) { return member->owner.address != address; });
+    std::vector<MemberPtr> members;
+    for (const MemberPtr& member : hub_.listeners())
+      if (member->owner.address == address && wants(*member, *change)) members.push_back(member);
     co_await tell(*change, std::move(members), address);
   }
   crowds_.erase(address);

@@ -34,7 +34,6 @@ class Follower {
   Task<> work(std::shared_ptr<Lane> lane, Change change);
   Task<> stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr<bool> over);
   Task<> deliver(Change change);
-  std::vector<MemberPtr> listeners(const Change& change) const;
   Task<> tell(const Change& change, std::vector<MemberPtr> members, std::string address);
 
   // From some addresses very many listen, or one who costs as much. They hear of all changes in a lane of
@@ -63,7 +62,7 @@ class Follower {
   size_t waiting_ = 0;          // bytes in them
   Signal worked_;
   Tables tables_;
-  Pace pace_;                            // by table, and by address of a crowd
+  Pace pace_;                            // by address of a crowd, and by table
   std::map<std::string, Crowd> crowds_;  // which still have to hear of something, by address
 };
 

@@ -53,7 +53,7 @@ Task<> tell(Client& client, MemberPtr member, const Message& message, Json) {
   const size_t listeners = client.service.hub.broadcast(message.topic, member->closed_topic, message.payload,
                                                         member->hears_itself ? nullptr : member.get());
   if (member->wants_answers) client.reply(message, true, "{}");
-  client.service.pace.told(client.address, message.payload.size(), listeners);
+  client.service.pace.told(client.place.owner, message.payload.size(), listeners);
 }
 
 Task<> show(Client& client, MemberPtr member, const Message& message, Json payload) {
@@ -69,7 +69,7 @@ Task<> show(Client& client, MemberPtr member, const Message& message, Json paylo
       client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
   client.count();
   client.reply(message, true, "{}");
-  client.service.pace.told(client.address, shown.source().size(), listeners);
+  client.service.pace.told(client.place.owner, shown.source().size(), listeners);
 }
 
 Task<> refuse_event(Client& client, MemberPtr, const Message& message, Json) {
@@ -102,7 +102,7 @@ Task<> take(Client& client, const Message& message) {
   if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
   const Event* event = std::ranges::find(events, message.event, &Event::name);
   if (event == std::end(events)) event = &unknown;
-  if (event->waits) co_await client.service.pace.turn(client.address);
+  if (event->waits) co_await client.service.pace.turn(client.place.owner);
   co_await event->answer(client, message, *payload);
 }
 
@@ -132,6 +132,8 @@ Task<> talk(Service& service, Request& request, Response& response,
   });
   Client client{service, socket, place, key, address, request.presence, version == "2.0.0"};
   while (const auto text = co_await socket.read(minute)) {
+    co_await service.attention.turn({address, ""});
+    service.attention.told({address, ""}, text->size(), 0);
     std::string trouble;
     if (const auto message = read_message(*text, trouble))
       co_await take(client, *message);

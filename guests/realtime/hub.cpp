@@ -21,6 +21,7 @@ void Member::tell(std::string event, const SharedTextPtr& payload, std::string_v
 
 void Hub::join(const MemberPtr& member) {
   topics_[place(member->topic, member->closed_topic)].members.push_back(member);
+  if (!member->wishes.empty()) listeners_.insert(member);
   changed.raise();
 }
 
@@ -28,6 +29,7 @@ void Hub::leave(const MemberPtr& member) {
   const auto topic = topics_.find(place(member->topic, member->closed_topic));
   if (topic == topics_.end() || !std::erase(topic->second.members, member)) return;
   member->socket = nullptr;
+  listeners_.erase(member);
   show(member, "");
   if (topic->second.members.empty()) topics_.erase(topic);
 }
@@ -96,7 +98,7 @@ size_t Hub::show(const MemberPtr& member, std::string what) {
 // What changes while the others still hear of the last changes is told together: when a thousand leave, it
 // isn't a thousand times that all the others hear of one.
 Task<> Hub::tell_shown(std::string place) {
-  co_await pace_.turn(place);
+  co_await pace_.turn({"", place});
   const auto found = topics_.find(place);
   if (found == topics_.end()) co_return;
   found->second.telling = false;
@@ -110,7 +112,7 @@ Task<> Hub::tell_shown(std::string place) {
       std::make_shared<SharedText>("{\"joins\":" + joins.text() + ",\"leaves\":" + leaves.text() + "}");
   for (const MemberPtr& other : found->second.members)
     if (other->may().sees) other->tell("presence_diff", payload);
-  pace_.told(place, payload->text.size(), found->second.members.size());
+  pace_.told({"", place}, payload->text.size(), found->second.members.size());
 }
 
 std::string Hub::everyone(const Member& member) const {

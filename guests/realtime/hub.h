@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -10,7 +11,6 @@
 #include "guests/lib/websocket.h"
 #include "guests/realtime/message.h"
 #include "guests/realtime/pace.h"
-#include "guests/realtime/places.h"
 
 namespace kivo::guests::realtime {
 
@@ -79,6 +79,7 @@ class Hub {
   std::string everyone(const Member& member) const;  // who shows himself where it is
 
   bool empty() const { return topics_.empty(); }
+  const std::set<MemberPtr>& listeners() const { return listeners_; }  // who want to hear of changes
   template <class F>
   void each(F&& call) const {  // which may let members leave
     std::vector<MemberPtr> all;
@@ -103,6 +104,7 @@ class Hub {
   Task<> tell_shown(std::string place);
   void hide_most(const Topic& topic);
   std::unordered_map<std::string, Topic> topics_;
+  std::set<MemberPtr> listeners_;
   Pace pace_;  // by topic
 };
 

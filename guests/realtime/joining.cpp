@@ -158,7 +158,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
     std::string state = service.hub.everyone(*member);
     const size_t size = state.size();
     member->tell("presence_state", std::move(state));
-    service.pace.told(client.address, size, 1);
+    service.pace.told(member->owner, size, 1);
   }
   if (member->wishes.empty() && service.follower.ready()) co_return;
   std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it

@@ -52,14 +52,15 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   const auto may = co_await may_speak(service.members_database, caller, std::move(closed));
   if (!may) co_return answer_error(response, 503, "The database can't say just now what you may do there");
   if (!*may) co_return answer_error(response, 403, "The policies don't let you speak in all of these topics");
+  const Owner owner = owner_of(caller, caller.address);
   for (Json one : messages) {
-    co_await service.pace.turn(caller.address);
+    co_await service.pace.turn(owner);
     const size_t listeners = service.hub.broadcast(
         "realtime:" + plain_topic(*one["topic"].text()), one["private"].is_true(),
         json::object({{"type", "broadcast"},
                       {"event", one["event"]},
                       {"payload", one["payload"] ? json::Value(one["payload"]) : json::Source("{}")}}));
-    service.pace.told(caller.address, one.source().size(), listeners);
+    service.pace.told(owner, one.source().size(), listeners);
   }
   response.status = 202;
 }

@@ -20,8 +20,9 @@ struct Service {
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
   Places places{{1900, 20'000, 64 << 20}};  // of the 2000 clients that can be served; the others ask and go
-  Pace pace = {};
-  std::int64_t wishes = 0;  // so many were there
+  Pace pace = {};                           // of what people tell others
+  Pace attention = {};                      // of all that we are told, as even to refuse it takes time
+  std::int64_t wishes = 0;                  // so many were there
 };
 
 constexpr size_t most_said = 256 << 10;  // in one message
