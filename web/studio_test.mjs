@@ -620,16 +620,32 @@ test("what the READMEs show works", async () => {
   const visitor = await context.newPage();
   const body = withKey(examplesIn("README.md", "html")[0]);
   await visitor.route("http://localhost:3000/", (route) => route.fulfill({ contentType: "text/html", body }));
-  visitor.on("dialog", (dialog) =>
-    dialog.accept(/email/.test(dialog.message()) ? "eve@example.com" : "picnic12345"),
-  );
+  const asked = [];
+  visitor.on("dialog", (dialog) => {
+    asked.push(dialog.message());
+    dialog.accept(/email/.test(dialog.message()) ? "eve@example.com" : "picnic12345");
+  });
   const begun = visitor.waitForResponse(/\/rest\/v1\/wishes/);
   await visitor.goto("http://localhost:3000/");
   await begun;
   await visitor.getByRole("textbox").fill("a boat");
   await visitor.getByRole("button", { name: "Add" }).click();
   await visitor.getByText("a boat").waitFor();
-  assert.equal(await visitor.getByRole("listitem").count(), 1); // nobody else's
+  assert.equal(await visitor.locator("pre").textContent(), "a boat"); // nobody else's
+
+  // Who comes by a link in a mail is signed in.
+  const eve = { email: "eve@example.com", password: "picnic12345" };
+  const signedIn = await fetch(apiUrl + "/auth/v1/token?grant_type=password", {
+    method: "POST",
+    headers: { apikey: anonKey },
+    body: JSON.stringify(eve),
+  });
+  await visitor.goto("about:blank");
+  await visitor.goto(
+    "http://localhost:3000/#type=signup&access_token=" + (await signedIn.json()).access_token,
+  );
+  await visitor.getByText("a boat").waitFor();
+  assert.deepEqual(asked, ["Your email address", "A password"]); // and isn't asked again
 
   // The program goes on with news, also after its connection was lost.
   const [printed, lists, news] = [[], /^\[/, /^INSERT/];
