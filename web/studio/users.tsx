@@ -126,14 +126,6 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
   return (
     <Dialog title={invites ? "Invite a user" : "Create a user"} onClose={close}>
       <form onSubmit={submit}>
-        {passesOn && (
-          <Notice title="This project can’t send email yet">
-            <a target="_blank" href={settings + "smtp.enabled"}>
-              Set up an SMTP server
-            </a>
-            , or copy the link here and send it yourself.
-          </Notice>
-        )}
         <Field
           label="Email"
           type="email"
@@ -143,7 +135,8 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
           hint={
             invites && (
               <>
-                {passesOn ? "The link leads" : "They get a link by email, which leads"} to your app at{" "}
+                {passesOn ? "Send them the link yourself. It leads" : "They get a link by email, which leads"}{" "}
+                to your app at{" "}
                 <a target="_blank" href={settings + "siteUrl"}>
                   {siteUrl}
                 </a>
