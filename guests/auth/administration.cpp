@@ -70,6 +70,8 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
   batch.add(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password, case when $5::bool and email_confirmed_at is null"
+      // Who has asked for another mail there may be another one than who has signed up.
+      "      and recovery_sent_at is null"
       "      then (select min(password) from auth.sign_ups s where s.email = " ADDRESS("users.email")
       "        and (place = '' or exists(select from auth.identities where user_id = $1 and identity_data ? 'data'))"
       "        having count(distinct password) = 1) end), role = coalesce($4, role),"
