@@ -742,6 +742,20 @@ class Accounts(unittest.TestCase):
             self.assertEqual(ask("POST", "/resend", {"type": "signup", "email": person["email"]})[0], 200)
             ask("GET", self.mail.next(person["email"])["link"].split("/auth/v1")[1])
             self.assertEqual([ask("POST", "/token?grant_type=password", person)[0] for person in people], expected)
+        # Who was deleted signs up anew, with another one.
+        project.sql("delete from auth.users where email = 'again2@x.test'")
+        person = {"email": "again2@x.test", "password": "secret2"}
+        ask("POST", "/signup", person)
+        ask("GET", self.mail.next(person["email"])["link"].split("/auth/v1")[1] + "&opened=true&own=true")
+        self.assertEqual(ask("POST", "/token?grant_type=password", person)[0], 200)
+        # The project confirms the address of somebody who has only asked for a link, and a stranger has signed up.
+        stranger = {"email": "beside@x.test", "password": "attack1"}
+        for call, body in ("/otp", {"email": "beside@x.test"}), ("/signup", stranger):
+            ask("POST", call, body)
+            self.mail.next("beside@x.test")
+        account = project.sql("select id from auth.users where email = 'beside@x.test'")
+        self.assertEqual(ask("PUT", "/admin/users/" + account, {"email_confirm": True}, service)[0], 200)
+        self.assertEqual(ask("POST", "/token?grant_type=password", stranger)[0], 400)
 
     def test_links_to_an_old_address_are_over(self):
         ask = self.open.ask

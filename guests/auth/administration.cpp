@@ -73,6 +73,7 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
       // Who has asked for another mail there may be another one than who has signed up.
       "      and recovery_sent_at is null"
       "      then (select min(password) from auth.sign_ups s where s.email = " ADDRESS("users.email")
+      "        and seen_at >= users.created_at"
       "        and (place = '' or exists(select from auth.identities where user_id = $1 and identity_data ? 'data'))"
       "        having count(distinct password) = 1) end), role = coalesce($4, role),"
       "    email_change = case when $2 is null and $3 is null then email_change else '' end,"

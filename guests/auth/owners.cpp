@@ -24,14 +24,14 @@ namespace {
 
 // The passwords that were chosen for the address $1 by who may be somebody at the place $2: those that came
 // from there, or else all. That of his own mail's sign-up, $3, comes first. What the project has sent comes
-// from everywhere, and what programs of this machine have that name no client, at $4, may. Where the address
-// is proved, or the project has chosen a password itself, there are none. The third value says whether it may
-// be taken for his if nobody has asked him: he wanted no other mail there. The fifth, whether others have
-// come from elsewhere with other passwords.
+// from everywhere, and what programs of this machine have that name no client, at $4, may. None counts from
+// before there was the account, nor where its address is proved, or the project has chosen a password itself.
+// The third value says whether it may be taken for his if nobody has asked him: he wanted no other mail
+// there. The fifth, whether others have come from elsewhere with other passwords.
 constexpr char find_passwords[] =
     "with all_of_them as (select *, place in ($2, '') as here from auth.sign_ups where email = $1"
-    "    and not exists(select from auth.users where " ADDRESS("email") " = $1"
-    "      and (encrypted_password is not null or email_confirmed_at is not null)))"
+    "    and exists(select from auth.users where " ADDRESS("email") " = $1 and created_at <= seen_at"
+    "      and encrypted_password is null and email_confirmed_at is null))"
     " select password, (array_agg(data order by seen_at desc))[1], bool_or(here and not exists(select"
     "     from auth.one_time_tokens where email = $1 and place = $2 and token_type in ('magiclink', 'recovery'))),"
     "   bool_or(id::text = $3),"
@@ -216,7 +216,8 @@ void note_sign_up(Batch& batch, const Link& link, const std::string& password) {
       " or (email = $1 and place = $2 and password = '')",
       {lower_ascii(link.email), link.place});
   batch.add(
-      "insert into auth.sign_ups (id, email, place, password, data) select $1, $2, $3, $4, $5"
+      "insert into auth.sign_ups (id, email, place, password, data, seen_at)"
+      " select $1, $2, $3, $4, $5, clock_timestamp()"  // others may have made the account while this waited
       " where $4 <> '' or exists(select from auth.sign_ups where email = $2)",
       {link.id, lower_ascii(link.email), link.place, password, link.data});
 }
