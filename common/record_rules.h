@@ -10,7 +10,7 @@
 
 namespace kivo::record {
 
-// Some members of a record.
+// Some members of a record, or `all` of them.
 class Members {
  public:
   constexpr Members() = default;
@@ -19,14 +19,25 @@ class Members {
     for (std::string_view name : names) names_[count_++] = name;
   }
 
-  constexpr bool contains(std::string_view name) const { return std::find(begin(), end(), name) != end(); }
+  constexpr bool contains(std::string_view name) const {
+    return all_ || std::find(begin(), end(), name) != end();
+  }
   constexpr const std::string_view* begin() const { return names_.data(); }
   constexpr const std::string_view* end() const { return names_.data() + count_; }
 
  private:
+  friend constexpr Members all_members();
   std::array<std::string_view, 40> names_ = {};
   size_t count_ = 0;
+  bool all_ = false;
 };
+
+constexpr Members all_members() {
+  Members members;
+  members.all_ = true;
+  return members;
+}
+inline constexpr Members all = all_members();
 
 enum class Unknown { refused, ignored };
 

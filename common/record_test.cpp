@@ -25,7 +25,7 @@ struct Smtp {
   std::string host;
   uint16_t port = 587;
 
-  static constexpr record::Rules rules = {.defaulted = {"host", "port"}};
+  static constexpr record::Rules rules = {.defaulted = record::all};
 };
 BOOST_DESCRIBE_STRUCT(Smtp, (), (host, port))
 

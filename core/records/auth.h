@@ -27,6 +27,8 @@ struct SmtpConfig {
   bool has_password = false;
 
   bool operator==(const SmtpConfig&) const = default;
+
+  static constexpr record::Rules rules = {.defaulted = record::all};
 };
 BOOST_DESCRIBE_STRUCT(SmtpConfig, (),
                       (enabled, host, port, username, sender_email, sender_name, has_password))
@@ -38,6 +40,8 @@ struct Provider {
   bool has_secret = false;
 
   bool operator==(const Provider&) const = default;
+
+  static constexpr record::Rules rules = {.defaulted = {"url", "has_secret"}};
 };
 BOOST_DESCRIBE_STRUCT(Provider, (), (enabled, client_id, url, has_secret))
 
@@ -49,6 +53,8 @@ struct AuthConfig {
   std::map<std::string, Provider> providers;
 
   bool operator==(const AuthConfig&) const = default;
+
+  static constexpr record::Rules rules = {.defaulted = record::all};
 };
 BOOST_DESCRIBE_STRUCT(AuthConfig, (), (smtp, confirm_email, secure_email_change, redirect_urls, providers))
 

@@ -38,6 +38,7 @@ struct Project {
 
   static constexpr record::Rules rules = {
       .unknown = record::Unknown::ignored,
+      .defaulted = {"configuration_revision", "auth"},
       .left_out = {"credential_ref", "temporary"},
       .stored_as = {"temporary", "restoring"},
   };
@@ -50,7 +51,7 @@ BOOST_DESCRIBE_STRUCT(Project, (),
 // A port of a project's database. The rest follows from a row below: each start finds the port free, or takes
 // another, the runtime lets clients in there, and the project's page shows it.
 struct DatabasePort {
-  std::uint16_t Project::*number;  // stored projects lack a new one, so `Project::rules` lets it be absent
+  std::uint16_t Project::*number;  // stored projects lack a new one, so it belongs to `defaulted`
   std::string title, hint;         // on the page
   // With which sessions begin, such as {{"default_transaction_read_only", "on"}}. Clients can change them.
   std::map<std::string, std::string> settings = {};
@@ -85,6 +86,7 @@ struct ProjectView : ProjectPlace, Project {
 
   static constexpr record::Rules rules = {
       .unknown = Project::rules.unknown,
+      .defaulted = Project::rules.defaulted,
       .left_out = {"credential_ref", "temporary", "s3_enabled"},
       .stored_as = Project::rules.stored_as,
   };

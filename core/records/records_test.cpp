@@ -17,18 +17,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const std::string document =
-    R"({"configurationRevision":0,"publicApiUrl":null,"auth":{"smtp":{"enabled":false,"host":"","port":587,)"
-    R"("username":"","senderEmail":"","senderName":"","hasPassword":false},"confirmEmail":false,)"
-    R"("secureEmailChange":true,"redirectUrls":[],"providers":{}},"id":"0123456789abcdef0123456789abcdef",)"
-    R"("name":"Shop","hostname":"p-x.localhost","sqlPort":5432,"siteUrl":"http://localhost:3000",)"
-    R"("allowedOrigins":[],"autoStart":true,"createdAt":7,"state":"stopped","lastError":null,)"
-    R"("runtimeBuild":"b")";
+constexpr std::string_view old_document =
+    R"({"id":"0123456789abcdef0123456789abcdef","name":"Shop","hostname":"p-x.localhost","sqlPort":5432,)"
+    R"("siteUrl":"http://localhost:3000","allowedOrigins":[],"autoStart":true,"createdAt":7,)"
+    R"("state":"stopped","runtimeBuild":"b","fromTheFuture":1})";
 
 TEST(Records, ProjectDocument) {
-  auto project = record::from_text<Project>(document + R"(,"fromTheFuture":1})");
+  auto project = record::from_text<Project>(old_document);
   EXPECT_EQ(project.auth, AuthConfig());
-  EXPECT_EQ(record::to_text(project), document + "}");
+  EXPECT_TRUE(project.auth.secure_email_change);
+  EXPECT_EQ(project.auth.smtp.port, 587);
+  EXPECT_EQ(
+      record::to_text(project),
+      R"({"configurationRevision":0,"publicApiUrl":null,"auth":{"smtp":{"enabled":false,"host":"","port":587,)"
+      R"("username":"","senderEmail":"","senderName":"","hasPassword":false},"confirmEmail":false,)"
+      R"("secureEmailChange":true,"redirectUrls":[],"providers":{}},"id":"0123456789abcdef0123456789abcdef",)"
+      R"("name":"Shop","hostname":"p-x.localhost","sqlPort":5432,"siteUrl":"http://localhost:3000",)"
+      R"("allowedOrigins":[],"autoStart":true,"createdAt":7,"state":"stopped","lastError":null,)"
+      R"("runtimeBuild":"b"})");
   project.temporary = true;
   project.credential_ref = "ref";
   EXPECT_TRUE(

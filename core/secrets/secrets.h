@@ -21,7 +21,8 @@ struct Secrets {
   std::string service_key;
 
   bool operator==(const Secrets&) const = default;
-  static constexpr record::Rules rules = {.names = record::Names::as_written};
+  static constexpr record::Rules rules = {.names = record::Names::as_written,
+                                          .defaulted = {"smtp_password", "functions", "oauth"}};
 };
 BOOST_DESCRIBE_STRUCT(Secrets, (),
                       (smtp_password, functions, oauth, password, jwt_secret, anon_key, service_key))
