@@ -734,6 +734,14 @@ class Accounts(unittest.TestCase):
             code = {"type": "signup", "email": person["email"], "token": codes[typed]}
             self.assertEqual(ask("POST", "/verify", code, **at(2))[0], 200)
             self.assertEqual([ask("POST", "/token?grant_type=password", person, **at(9))[0] for person in people], [400, 400])
+        # A yes is about whom the page has asked: a stranger signs up while she reads it.
+        person, stranger = ({"email": "reads@x.test", "password": password} for password in ("secret1", "attack1"))
+        ask("POST", "/signup", person, **at(1))
+        link = self.mail.next("reads@x.test")["link"].split("/auth/v1")[1]
+        opened = re.search("name=opened value=(\\w+)", ask("GET", link, **at(2, Accept="text/html"))[1])[1]
+        ask("POST", "/signup", stranger, **at(2))
+        self.assertIn("#access_token=", ask("GET", link + "&own=true&opened=" + opened, **at(2))[1])
+        self.assertEqual(ask("POST", "/token?grant_type=password", stranger, **at(9))[0], 400)
         # A link that was sent again is nobody's own.
         for given, expected in (("secret1", "secret1"), [200, 200]), (("secret1", "attack1", "attack1"), [400, 400, 400]):
             people = [{"email": "again%d@x.test" % len(given), "password": password} for password in given]

@@ -209,9 +209,10 @@ document.onvisibilitychange()
 // it in two tabs comes in by one, and needn't see in the other that it's used up.
 Task<> show_button(Call& call) {
   const std::string page = call.redirect();
-  std::string form = "<form data-page=\"" + escaped(page) + "\"><input type=hidden name=opened value=true>",
-              button;
   const Question question = co_await question_before(call, call.parameter("token"));
+  std::string form = "<form data-page=\"" + escaped(page) +
+                     "\"><input type=hidden name=opened value=" + question.about + ">",
+              button;
   for (const auto& [name, value] : call.parameters)
     if (!value.empty())
       form += "<input type=hidden name=\"" + escaped(name) + "\" value=\"" + escaped(value) + "\">";

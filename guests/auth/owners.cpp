@@ -39,6 +39,9 @@ constexpr char find_passwords[] =
     " from all_of_them where here or place = $4 or not exists(select from all_of_them where here)"
     " group by password order by 4 desc limit 2";
 
+// By this a page tells which password it has asked about: others may sign up while somebody reads it.
+std::string mark_of(const std::string& password) { return to_hex(sha256(password)).substr(0, 16); }
+
 // Who has agreed to a new address stands in email_change_confirm_status: 1 the old one's owner, or he
 // needn't, 2 the new one's.
 Task<Use> change_address(Call& call, Transaction& change, Link link, std::string here) {
@@ -106,7 +109,10 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
         co_await change.ask(find_passwords, {link.email, here, link.id, place_of(call.service, "127.0.0.1")});
     const bool from_here = found.text(0, 2) == "t", named = found.text(0, 3) == "t",
                several = found.text(0, 4) == "t";
-    if (own.empty() ? from_here && (named || !several) : own == "true" && found.count() == 1)
+    const std::string opened = call.parameter("opened"), mark = mark_of(found.text(0));
+    const bool is_his =
+        own == "true" && found.count() == 1 && (opened.size() < mark.size() || opened == mark);
+    if (own.empty() ? from_here && (named || !several) : is_his)
       password = found.text(0), data = found.text(0, 1);
   }
   Batch batch;
@@ -155,9 +161,9 @@ Task<Question> question_before(Call& call, std::string token) {
     co_return Question{
         "Several people have signed up with your address. Did you do so here, in the network where "
         "you are now?",
-        "Yes, here", "No, or I'm not sure"};
+        "Yes, here", "No, or I'm not sure", mark_of(found.text(0))};
   co_return Question{"Somebody has signed up with your address, and chosen a password. Was that you?",
-                     "Yes, that was me", "No"};
+                     "Yes, that was me", "No", mark_of(found.text(0))};
 }
 
 Task<Rows> find_unproved(Transaction& change, std::string email, std::string provider, std::string id) {

@@ -40,6 +40,7 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link);
 // answer.
 struct Question {
   std::string text = {}, yes = {}, no = {};
+  std::string about = "true";  // comes back as the parameter `opened`
 };
 Task<Question> question_before(Call& call, std::string token);
 
