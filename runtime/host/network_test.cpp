@@ -67,7 +67,7 @@ TEST(Network, GuestsServeUntilToldToEnd) {
       EXPECT_EQ(guest->join().status, 0);
     }
   }
-  EXPECT_EQ(Held(), before);
+  while (Held() != before) usleep(1000);  // its threads are on their way out
 }
 
 // In the place of this process's standard input, one that never says anything.
