@@ -156,7 +156,10 @@ Task<Question> question_before(Call& call, std::string token) {
   if (found.count() > 1)
     co_return Question{"Somebody has signed up with your address, and chosen different passwords.", "",
                        "Go on, and choose a new one"};
-  if (found.text(0).empty() && open.text(0, 5) != "t") co_return Question();
+  if (found.text(0).empty())  // who has only tried to sign up has made none
+    co_return open.text(0, 5) == "t"
+        ? Question{"There is an account with your address already. Did you make it?", "Yes, it's mine", "No"}
+        : Question();
   if (found.text(0, 4) == "t")
     co_return Question{
         "Several people have signed up with your address. Did you do so here, in the network where "
