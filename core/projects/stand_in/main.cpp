@@ -93,7 +93,8 @@ int run_desktop(const std::string& database_address) {
   if (!std::getline(std::cin, line)) return 1;
   const auto configuration = record::from_text<desktop::Configuration>(line);
   const Fd lock = files::private_file("postgres.lock");
-  if (misbehave == "refuse" || !files::try_lock(lock)) return 1;
+  if (misbehave == "refuse") return 1;
+  files::lock(lock);  // which a process that the application starts beside it may still have for a moment
   files::private_dir("postgres");
   files::private_file("postgres/PG_VERSION");
   if (misbehave == "never ready") std::getline(std::cin, line);
