@@ -139,8 +139,8 @@ test("the window's way to a project's Studio needs no other sign-in", async () =
 test("the way to the allowed origins leads into their field, which no bar covers", async () => {
   await page.setViewportSize({ width: 800, height: 400 });
   await open("Connect");
-  assert.equal(await page.getByText("S3").count(), 0); // which is off
   await see("http://localhost:3000");
+  await page.getByText("S3").waitFor({ state: "hidden" }); // which is off
   await open("Change allowed origins");
   const focusIsCovered = () =>
     page.evaluate(() => {
