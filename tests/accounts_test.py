@@ -417,8 +417,13 @@ class Accounts(unittest.TestCase):
         self.assertIn("access_token", ask("GET", self.mail.next("own3@x.test")["link"].split("/auth/v1")[1], **home)[1])
         self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 400])
 
-        # Where addresses are trusted, the stranger has come in already, and she says whether that was her.
-        ask = self.open.ask
+        # Where addresses are trusted, a code lets her in and takes nothing from her, also one for a new password.
+        ask, person = self.open.ask, {"email": "typed@x.test", "password": "secret1"}
+        self.assertEqual(ask("POST", "/signup", person, **home)[0], 200)
+        made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "typed@x.test"}, service)[1]
+        code = {"type": "email", "email": "typed@x.test", "token": made["email_otp"]}
+        self.assertEqual([ask("POST", path, body, **home)[0] for path, body in (("/verify", code), ("/token?grant_type=password", person))], [200, 200])
+        # The stranger has come in already, and she says whether that was her.
         def stays(who, type, said, expected):
             who += "@x.test"
             body = {"email": who, "password": "secret1"}
@@ -706,7 +711,8 @@ class Accounts(unittest.TestCase):
         # Where others have signed up, whose mail of all is opened and where, what its page offers, and what is said there
         cases = (((), 0, 1, "true false", "&own=true", [200]), ((), 0, 2, "true false", "&own=true", [200]),
                  ((), 0, 1, "true false", "&own=false", [400]), ((), 0, 1, "true false", "", [200]), ((), 0, 2, "true false", "", [400]),
-                 ((3,), 1, 1, "true false", "&own=true", [200, 400]),
+                 ((3,), 0, 1, "true false", "&own=true", [200, 400]), ((3,), 1, 1, "false", "&own=false", [400, 400]),
+                 ((2,), 0, 2, "false", "&own=false", [400, 400]),
                  ((1,), 0, 1, "false", "&own=false", [400, 400]), ((1,), 0, 1, "false", "", [200, 400]),
                  ((3,), 0, 2, "false", "&own=false", [400, 400]), ((3,), 0, 2, "false", "&own=true", [400, 400]))
         for number, (others, opened, place, offered, said, expected) in enumerate(cases):

@@ -372,6 +372,8 @@ Task<> verify_by_code(Call& call) {
   auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
                             : co_await take_link(call, change, token, fitting);
   if (link && token.empty()) link->id.clear();  // others have had codes sent, too
+  // Who only signs in keeps his password, whoever had a mail sent to choose another.
+  if (link && type == "email" && link->type == "recovery") link->type = "magiclink";
   const Use how = link ? co_await use_link(call, change, *link) : Use::refused;
   if (how == Use::half) call.answer(json::object({{"msg", half_done}}));
   if (how == Use::done) co_await begin_session(call, change, link->account, "otp");

@@ -153,14 +153,15 @@ Task<Question> question_before(Call& call, std::string token) {
   const Rows found = co_await database.ask(call.caller, find_passwords,
                                            {open.text(0) == "signup" ? open.text(0, 1) : "", place_of(call),
                                             open.text(0, 2), place_of(call.service, "127.0.0.1")});
-  if (found.count() > 1)
+  const bool named = found.text(0, 3) == "t", several = found.text(0, 4) == "t";
+  if (found.count() > 1 || (several && !named))  // that from here may be another one's
     co_return Question{"Somebody has signed up with your address, and chosen different passwords.", "",
                        "Go on, and choose a new one"};
   if (found.text(0).empty())  // who has only tried to sign up has made none
     co_return open.text(0, 5) == "t"
         ? Question{"There is an account with your address already. Did you make it?", "Yes, it's mine", "No"}
         : Question();
-  if (found.text(0, 4) == "t")
+  if (several)
     co_return Question{
         "Several people have signed up with your address. Did you do so here, in the network where "
         "you are now?",

@@ -77,7 +77,7 @@ Task<> keep_promise(Service& service, Promised promised) {
   const std::string id = promised.id;
   if (!under_way.insert(id).second) co_return;
   // Nobody shall see by his next request whether there is anything to do.
-  co_await sleep_until(now() + 10 + static_cast<unsigned char>(random_bytes(1)[0]) % 50);
+  co_await sleep_until(now() + 5 + static_cast<unsigned char>(random_bytes(1)[0]) % 25);
   if (co_await deliver(service, std::move(promised)))
     co_await service.database.ask("delete from auth.promised_mails where id = $1", {id});
   under_way.erase(id);
