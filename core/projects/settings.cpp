@@ -122,13 +122,13 @@ Task<> Manager::write_storage_settings(const std::string& project, const Storage
 Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next,
                                       std::optional<StorageSettings> storage) {
   const bool was_running = previous.state == State::running;
-  next.state = State::updating;
-  co_await registry_.journal({previous, next});
   StorageSettings before;  // as they are in a new project, where these can't be read
   if (storage) {
     co_await outcome(blocking([&] { before = storage_settings(next.id); }));
-    co_await write_storage_settings(next.id, *storage);
+    co_await write_storage_settings(next.id, *storage);  // if the disk is full, nothing has begun yet
   }
+  next.state = State::updating;
+  co_await registry_.journal({previous, next});
   const auto failure = co_await outcome(restart_with(turn, next, was_running));
   if (!failure) co_return;
 

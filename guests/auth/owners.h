@@ -7,7 +7,8 @@
 // - Where mails have to prove addresses, an account holds nothing until then but what the project has noted
 //   or chosen. What sign-ups bring lies in auth.sign_ups. The page of a sign-up's mail asks whether that was
 //   him: about what came from where he is, or if there is none, about the others. Where different passwords
-//   were chosen, nobody can tell which is his, and he goes on without one, as does who comes in another way.
+//   were chosen, he goes on without one, unless the mail is that of the one sign-up from there. So does who
+//   comes in another way.
 // - Where addresses are trusted, an account is whose signs up first, and its identities are `unproved`. When
 //   the address's owner first comes in, his page asks whether that was him. If not, all that lets in is over:
 //   password, sessions, second factors, providers, and codes under way. From then on all stays.
